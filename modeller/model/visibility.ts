@@ -1,7 +1,7 @@
 /// What a scene keeps of what is shown: hidden groups and tags, and how the view is cut.
 
 import type { Placement } from '../geometry/def';
-import type { Vec3 } from '../geometry/vec';
+import { add, apply, type Matrix, rotation, scale, sub, type Vec3 } from '../geometry/vec';
 import type { Model } from './model';
 import { cleanText, isPoint } from './stored';
 
@@ -12,8 +12,19 @@ export interface Section {
 
 /// Only what lies within it is shown.
 export interface SectionBox {
-  min: Vec3;
+  min: Vec3; // in its own axes
   max: Vec3;
+  turn?: number; // of these about the vertical through the origin, in radians
+}
+
+export const boxFrame = ({ turn = 0 }: SectionBox): Matrix => rotation([0, 0, 1], turn);
+
+/// The same box at another angle, turned about its middle.
+export function turnedBox(box: SectionBox, turn: number): SectionBox {
+  const middle = apply(boxFrame(box), scale(add(box.min, box.max), 0.5));
+  const own = apply(rotation([0, 0, 1], -turn), middle);
+  const half = scale(sub(box.max, box.min), 0.5);
+  return { min: sub(own, half), max: add(own, half), turn };
 }
 
 export interface Visibility {
@@ -34,8 +45,8 @@ export function cleanSection(given: unknown): Section | null {
 }
 
 export function cleanBox(given: unknown): SectionBox | null {
-  const { min, max } = record(given);
-  return isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max } : null;
+  const { min, max, turn } = record(given);
+  return isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max, ...(Number.isFinite(turn) && { turn: turn as number }) } : null;
 }
 
 /// Reads what a scene keeps. Older files name its hidden tags alone.

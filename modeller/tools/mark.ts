@@ -1,8 +1,10 @@
 /// Dimensions and the section plane.
 
 import { t } from '../../shell/texts/i18n';
-import { add, cross, distance, dot, EPS, length, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
-import { type DimEnd, LONGEST_TEXT } from '../model/model';
+import { add, apply, applyDir, cross, distance, dot, EPS, length, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { type Dim, type DimEnd, LONGEST_TEXT } from '../model/model';
+import { boxFrame, type SectionBox, turnedBox } from '../model/visibility';
+import type { TypedValue } from '../units/typed-value';
 import type { Snap } from '../view/infer';
 import { closest, rayPlane } from '../view/scene';
 import { ClickTool } from './draw';
@@ -17,6 +19,33 @@ function endOf({ p, edge }: Snap): DimEnd {
 
 /// The middle of an edge means the edge, too: that is where people click it.
 const isEdge = ({ kind, edge }: Snap): boolean => !!edge && (kind === 'edge' || kind === 'mid');
+
+/// Away from what is measured: along the axis square to it that the pointer is nearest to.
+function offBeside(desk: ToolDesk, at: Pointer, p: Vec3, way: Vec3): Vec3 {
+  const { cam } = desk.host;
+  const { x, y, z } = desk.axes();
+  const ray = cam.ray(at.x, at.y);
+  const choices = [x, y, z].flatMap((axis): Vec3[] => {
+    const side = sub(axis, scale(way, dot(axis, way)));
+    return length(side) > 0.3 ? [unit(side)] : [];
+  });
+  // the plane through the measured line that shows most of itself
+  const eye = cam.axes().z;
+  const plane = choices.sort((s, r) => Math.abs(dot(cross(way, r), eye)) - Math.abs(dot(cross(way, s), eye)))[0] ?? z;
+  const on = rayPlane(ray, p, unit(cross(way, plane)))?.p ?? p;
+  return scale(plane, dot(sub(on, p), plane));
+}
+
+/// From a place to the pointer, in the plane that faces the eye.
+function offFacing({ host: { cam } }: ToolDesk, at: Pointer, p: Vec3): Vec3 {
+  return sub(rayPlane(cam.ray(at.x, at.y), p, cam.axes().z)?.p ?? p, p);
+}
+
+/// Where a dimension's line or its words go with the pointer.
+export function offAt(desk: ToolDesk, at: Pointer, dim: Dim): Vec3 {
+  const { a, b } = desk.host.model.dimLine(dim);
+  return dim.text ? offFacing(desk, at, a) : offBeside(desk, at, a, unit(sub(b, a)));
+}
 
 export class DimTool extends ClickTool {
   override vcbLabel = '';
@@ -37,24 +66,8 @@ export class DimTool extends ClickTool {
     }
     const [p, q] = [this.a.p, this.b.p];
     const way = unit(sub(q, p));
-    this.off = this.offset(at, p, way);
+    this.off = offBeside(this.T, at, p, way);
     this.h.overlay({ shapes: [{ points: [p, add(p, this.off), add(q, this.off), q] }], tip: this.fmt(distance(p, q)) });
-  }
-
-  /// Away from what is measured: along the axis square to it that the pointer is nearest to.
-  private offset(at: Pointer, p: Vec3, way: Vec3): Vec3 {
-    const { cam } = this.h;
-    const { x, y, z } = this.T.axes();
-    const ray = cam.ray(at.x, at.y);
-    const choices = [x, y, z].flatMap((axis): Vec3[] => {
-      const side = sub(axis, scale(way, dot(axis, way)));
-      return length(side) > 0.3 ? [unit(side)] : [];
-    });
-    // the plane through the measured line that shows most of itself
-    const eye = cam.axes().z;
-    const plane = choices.sort((s, r) => Math.abs(dot(cross(way, r), eye)) - Math.abs(dot(cross(way, s), eye)))[0] ?? z;
-    const on = rayPlane(ray, p, unit(cross(way, plane)))?.p ?? p;
-    return scale(plane, dot(sub(on, p), plane));
   }
 
   protected override pickPoint(at: Pointer): void {
@@ -85,9 +98,15 @@ export class DimTool extends ClickTool {
 const MARGIN = 0.02; // m around what a section box holds
 const GRIP = 9; // px beside a grip that still take it
 
-/// Shows only what lies in a box: a click puts it around the selected groups or the whole model, its grips move its sides.
+const TURN = 6; // the grip that turns the box
+const STEP = Math.PI / 12; // angles that a turn is drawn to
+const NEAR = Math.PI / 60;
+
+/// Shows only what lies in a box: a click puts it around the selected groups or the whole model, its grips move its sides
+/// and turn it.
 export class SectionBoxTool extends Tool {
-  private grip: number | null = null; // two for each axis, the lower side first
+  override vcbLabel = t('m3d.vcb.angle');
+  private grip: number | null = null; // two for each axis, the lower side first, then the one that turns
   override get hint(): string {
     return t(this.h.model.sectionBox ? 'm3d.tool.box_drag' : 'm3d.tool.box_start');
   }
@@ -96,7 +115,8 @@ export class SectionBoxTool extends Tool {
     const box = this.h.model.sectionBox;
     if (!box) return [];
     const middle = scale(add(box.min, box.max), 0.5);
-    return Array.from({ length: 6 }, (_, i) => placed(middle, i >> 1, (i & 1 ? box.max : box.min)[i >> 1]));
+    const own = Array.from({ length: 6 }, (_, i) => placed(middle, i >> 1, (i & 1 ? box.max : box.min)[i >> 1]));
+    return [...own, [middle[0], box.max[1], box.max[2]] as Vec3].map((p) => apply(boxFrame(box), p));
   }
   private gripAt({ x, y }: Pointer): number | null {
     const at = this.grips().findIndex((p) => {
@@ -106,23 +126,48 @@ export class SectionBoxTool extends Tool {
     return at < 0 ? null : at;
   }
   private draw(hot: number | null): void {
-    this.h.overlay({ shapes: this.grips().map((p, i) => ({ points: [p], kind: i === hot ? 'grip-hot' : 'grip' })) });
+    const turn = this.h.model.sectionBox?.turn ?? 0;
+    this.h.overlay({ shapes: this.grips().map((p, i) => ({ points: [p], kind: i === hot ? 'grip-hot' : 'grip' })), ...(hot === TURN && { tip: degrees(turn) }) });
+    this.h.vcb(this.vcbLabel, this.h.model.sectionBox ? degrees(turn) : '');
   }
 
   override move(at: Pointer): void {
     const { grip } = this;
     this.refresh(); // the box may be gone
     if (grip === null || !at.dragging) return this.draw(this.gripAt(at));
-    const axis = grip >> 1;
-    const way = placed([0, 0, 0], axis, 1);
-    const near = closest(this.h.cam.ray(at.x, at.y), this.grips()[grip], way);
-    const box = this.h.model.sectionBox!;
-    const to = near && this.grips()[grip][axis] + near.s;
-    if (to === null || !Number.isFinite(to)) return;
-    const next = grip & 1 ? { ...box, max: placed(box.max, axis, Math.max(to, box.min[axis] + MARGIN)) } : { ...box, min: placed(box.min, axis, Math.min(to, box.max[axis] - MARGIN)) };
+    const next = grip === TURN ? this.turned(at) : this.sized(at, grip);
+    if (!next) return;
     this.h.model.preview((model) => (model.sectionBox = next), []);
     this.h.changed();
     this.draw(grip);
+  }
+
+  private sized(at: Pointer, grip: number): SectionBox | null {
+    const axis = grip >> 1;
+    const box = this.h.model.sectionBox!;
+    const near = closest(this.h.cam.ray(at.x, at.y), this.grips()[grip], applyDir(boxFrame(box), placed([0, 0, 0], axis, 1)));
+    const to = near ? (grip & 1 ? box.max : box.min)[axis] + near.s : NaN;
+    if (!Number.isFinite(to)) return null;
+    return grip & 1 ? { ...box, max: placed(box.max, axis, Math.max(to, box.min[axis] + MARGIN)) } : { ...box, min: placed(box.min, axis, Math.min(to, box.max[axis] - MARGIN)) };
+  }
+
+  private turned(at: Pointer): SectionBox | null {
+    const box = this.h.model.sectionBox!;
+    const middle = apply(boxFrame(box), scale(add(box.min, box.max), 0.5));
+    const on = rayPlane(this.h.cam.ray(at.x, at.y), this.grips()[TURN], [0, 0, 1])?.p;
+    if (!on) return null;
+    const free = Math.atan2(on[1] - middle[1], on[0] - middle[0]) - Math.PI / 2;
+    const round = Math.round(free / STEP) * STEP;
+    return turnedBox(box, Math.abs(free - round) < NEAR && !at.ctrl ? round : free);
+  }
+
+  override value(value: TypedValue): boolean {
+    const box = this.h.model.sectionBox;
+    const angle = value.kind === 'num' ? value.v : value.kind === 'len' ? value.num : undefined;
+    if (!box || angle === undefined) return false;
+    this.T.step(t('app.undo.sbox'), (_, model) => (model.sectionBox = turnedBox(box, (angle * Math.PI) / 180)));
+    this.draw(null);
+    return true;
   }
 
   override down(at: Pointer): void {
@@ -162,6 +207,7 @@ export class SectionBoxTool extends Tool {
   }
 }
 
+const degrees = (turn: number): string => `${Number(((turn * 180) / Math.PI).toFixed(1)) || 0}°`;
 const placed = (p: Vec3, axis: number, value: number): Vec3 => p.map((each, i) => (i === axis ? value : each)) as unknown as Vec3;
 
 /// Words that point at a place, and follow the corner that lies there.
@@ -173,18 +219,11 @@ export class TextTool extends ClickTool {
     return t(this.a ? 'm3d.tool.text_end' : 'm3d.tool.text_start');
   }
 
-  /// Beside the place, in the plane that faces the eye.
-  private offAt(at: Pointer): Vec3 {
-    const { cam } = this.h;
-    const { p } = this.a!;
-    return sub(rayPlane(cam.ray(at.x, at.y), p, cam.axes().z)?.p ?? p, p);
-  }
-
   override move(at: Pointer): void {
     this.at = at;
     if (!this.a) return this.show(this.T.snap(at));
     const { p } = this.a;
-    this.h.overlay({ shapes: [{ points: [p, add(p, this.offAt(at))] }] });
+    this.h.overlay({ shapes: [{ points: [p, add(p, offFacing(this.T, at, p))] }] });
   }
 
   protected override pickPoint(at: Pointer): void {
@@ -193,7 +232,7 @@ export class TextTool extends ClickTool {
       this.busy = true;
       return this.refresh();
     }
-    const [a, off] = [this.a, this.offAt(at)];
+    const [a, off] = [this.a, offFacing(this.T, at, this.a.p)];
     this.cancel();
     this.h.overlay(null);
     this.refresh();

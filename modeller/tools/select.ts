@@ -10,25 +10,45 @@ import { divideEdge } from '../geometry/curves';
 import { mmul } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { wholeCurves } from './edit';
-import { editText } from './mark';
+import { editText, offAt } from './mark';
 import { type Pointer, Tool } from './tool';
 import { transformSel } from '../geometry/selection';
 import { translation } from '../geometry/vec';
 
 export class SelectTool extends Tool {
   private start: Pointer | null = null;
+  private dim: number | null = null; // under the press
+  private carried = false;
   override get hint(): string {
     return t('m3d.tool.click_to_select_drag_left_to');
   }
 
   override down(at: Pointer): void {
     this.start = at;
+    const item = this.T.pickAt(at);
+    this.dim = item?.t === 'd' ? item.id : null;
+  }
+
+  /// A dimension's line, or its words, go with the pointer.
+  private carry(id: number, at: Pointer): void {
+    const { model } = this.h;
+    if (!this.carried) {
+      model.begin();
+      this.h.setSel([{ t: 'd', id }]);
+    }
+    [this.busy, this.carried] = [true, true];
+    const dim = model.dims.get(id);
+    if (!dim) return;
+    const off = offAt(this.T, at, dim);
+    model.preview((now) => now.dims.set(id, { ...dim, off }), []);
+    this.h.changed();
   }
 
   override move(at: Pointer): void {
     const { start } = this;
     if (start && at.dragging) {
       if (!at.dragged) return;
+      if (this.dim !== null) return this.carry(this.dim, at);
       this.busy = true;
       return this.h.overlay({ rect: { x0: start.x, y0: start.y, x1: at.x, y1: at.y, crossing: at.x < start.x } });
     }
@@ -38,6 +58,12 @@ export class SelectTool extends Tool {
 
   override up(at: Pointer): void {
     const { start } = this;
+    if (this.carried) {
+      this.h.model.commit(t('m3d.undo.dim_moved'));
+      this.carried = false;
+      this.cancel();
+      return this.h.changed();
+    }
     this.cancel();
     this.h.overlay(null);
     if (!start) return;
@@ -162,7 +188,8 @@ export class SelectTool extends Tool {
   }
 
   override cancel(): void {
-    [this.busy, this.start] = [false, null];
+    if (this.carried) this.h.model.abort();
+    [this.busy, this.start, this.dim, this.carried] = [false, null, null, false];
   }
 }
 

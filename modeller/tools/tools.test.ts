@@ -224,6 +224,31 @@ test('a click selects, a box takes what it holds or touches, and a double click 
   expect(path).toHaveLength(1);
 });
 
+test('a dimension’s line and words are dragged away, and back by undo', async () => {
+  box();
+  tools.set('dim');
+  click([2, 0, 0]);
+  click([2, -1, 0]);
+  tools.set('text');
+  click([4, 3, 2.5]);
+  click([5, 3, 3.5]);
+  await Promise.resolve();
+  await Promise.resolve();
+  const offs = () => [...model.dims.values()].map(({ off }) => off.map((value) => Math.round(value * 10) / 10 || 0));
+  const before = offs();
+  tools.set('select');
+  for (const [i, { from, to }] of [...model.dims.values()].map((dim) => model.dimLine(dim)).entries()) {
+    const off = [...model.dims.values()][i].off;
+    const words: Vec3 = i ? from : [(from[0] + to[0]) / 2, from[1], from[2]];
+    drag(words, [words[0] + off[0], words[1] + off[1], words[2] + off[2]]);
+    expect(sel).toMatchObject([{ t: 'd' }]);
+  }
+  expect(offs().map((off, i) => off.map((value, axis) => Math.abs(value - 2 * before[i][axis]) < 0.15))).toEqual([[true, true, true], [true, true, true]]);
+  model.undo();
+  model.undo();
+  expect(offs()).toEqual(before);
+});
+
 test('dimensions follow their corners, and a section cuts what the pointer can reach', () => {
   box();
   tools.set('dim');
@@ -243,4 +268,21 @@ test('dimensions follow their corners, and a section cuts what the pointer can r
   tools.set('select');
   click([1, 1.5, 2.5]);
   expect(sel.some(({ id }) => model.root.faces.has(id) && [...model.root.faces.get(id)!.loops[0]].every((v) => model.root.verts.get(v)![2] === 2.5))).toBe(false);
+});
+
+test('the section box turns about its middle, by hand and by a typed angle', () => {
+  box();
+  tools.set('box');
+  click([2, 1.5, 1]);
+  const { max } = model.sectionBox!;
+  drag([2, max[1], max[2]], [2 + max[1] - 1.5, 1.5, max[2]]);
+  expect([model.sectionBox!.turn! / Math.PI, model.undoStack.length]).toEqual([-0.5, 3]);
+  const scene = () => new PickScene(model);
+  // a long side lies along y now
+  expect([scene().keeps([2, 3.4, 1]), scene().keeps([3.9, 1.5, 1])]).toEqual([true, false]);
+  tools.value('90');
+  expect(model.sectionBox!.turn).toBeCloseTo(Math.PI / 2);
+  tools.value('0');
+  expect([scene().keeps([2, 3.4, 1]), scene().keeps([3.9, 1.5, 1])]).toEqual([false, true]);
+  expect(model.sectionBox!.max.map((value, i) => Math.abs(value - max[i]) < 1e-9)).toEqual([true, true, true]);
 });

@@ -3,8 +3,9 @@
 
 import type { Camera } from '../../shell/view/camera';
 import type { Item } from '../geometry/selection';
-import { add, cross, dot, IDENT, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, cross, dot, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
+import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
 import { formatLength } from '../units/units';
 import { type Colours, kindColour } from './colours';
@@ -91,7 +92,7 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
     label(g, formatLength(size, units), (A[0] + B[0]) / 2, (A[1] + B[1]) / 2, colours, color);
   }
 
-  if (model.sectionBox && section) for (const [a, b] of boxLines(model.sectionBox, IDENT)) line(a, b, colours.section, 1.4, [7, 4]);
+  if (model.sectionBox && section) for (const [a, b] of boxLines(model.sectionBox, boxFrame(model.sectionBox))) line(a, b, colours.section, 1.4, [7, 4]);
   if (model.section && section) {
     const corners = sectionCorners(model.box(), model.section);
     const on = corners.map((p) => cam.project(p, vp));

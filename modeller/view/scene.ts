@@ -2,8 +2,9 @@
 /// definition is worked out once for all its placements, and again when the definition changes.
 
 import { rayTri, type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
-import { add, apply, applyDir, dot, invert, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, apply, applyDir, dot, IDENT, invert, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
+import { boxFrame } from '../model/visibility';
 import { boxesOf, BoxTree } from './box-tree';
 
 export interface Ray {
@@ -75,11 +76,13 @@ export class PickScene {
   readonly placed: Placed[] = [];
   readonly section: Model['section'];
   readonly box: Model['sectionBox'];
+  private readonly inBox: Matrix;
   private whole: BoxTree | null = null;
 
   constructor(readonly model: Model) {
     this.section = model.section;
     this.box = model.sectionBox;
+    this.inBox = this.box ? invert(boxFrame(this.box)) : IDENT;
     model.walkShown((def, m, path) => void this.placed.push({ def, m, path, inv: invert(m) }));
   }
 
@@ -91,7 +94,7 @@ export class PickScene {
   /// Whether a point is still there behind the section plane and within the section box.
   keeps(p: Vec3): boolean {
     const { section, box } = this;
-    return (!section || dot(sub(p, section.p), section.n) <= 1e-9) && (!box || p.every((value, i) => value >= box.min[i] - 1e-9 && value <= box.max[i] + 1e-9));
+    return (!section || dot(sub(p, section.p), section.n) <= 1e-9) && (!box || apply(this.inBox, p).every((value, i) => value >= box.min[i] - 1e-9 && value <= box.max[i] + 1e-9));
   }
 
   hit({ o, d }: Ray, take: (placed: Placed, face: number) => boolean = () => true): FaceHit | null {

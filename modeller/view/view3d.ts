@@ -15,8 +15,9 @@ import { Camera, type Vec3 } from '../../shell/view/camera';
 import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
 import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { add, apply, distance, length, mmul, scale, sub } from '../geometry/vec';
+import { add, apply, applyDir, distance, length, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
+import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
 import { type Colours, readColours } from './colours';
 import { drawnOf, forget } from './geometry';
@@ -382,8 +383,12 @@ export class View3D {
   }
 }
 
-const boxPlanes = (box: SectionBox | null): Section[] =>
-  box ? ([[1, 0, 0], [0, 1, 0], [0, 0, 1]] as const).flatMap((n) => [{ p: box.max, n }, { p: box.min, n: scale(n, -1) }]) : [];
+function boxPlanes(box: SectionBox | null): Section[] {
+  if (!box) return [];
+  const frame = boxFrame(box);
+  const [p, q] = [apply(frame, box.max), apply(frame, box.min)];
+  return ([[1, 0, 0], [0, 1, 0], [0, 0, 1]] as const).map((axis) => applyDir(frame, axis)).flatMap((n) => [{ p, n }, { p: q, n: scale(n, -1) }]);
+}
 
 function makeMaterials(c: Colours) {
   // faces a hair behind, so that the edges on them show whole
