@@ -124,7 +124,8 @@ const MEETING = 1; // mm
 interface Lookup {
   name: string;
   note: string;
-  guid?: string; // a wall …
+  guid?: string; // a wall, or an element that a tool placed …
+  placed?: boolean;
   level?: string;
   index?: number;
   oguid?: string; // … or an opening in one
@@ -162,7 +163,7 @@ export function chainsOf(walls: readonly Wall[]): Wall[][] {
 export function difference(before: Snapshot, after: Snapshot): Difference {
   const steps: Step[] = [];
   const comments: string[] = [];
-  const { lookups, wallBefore, openingBefore } = lookupsIn(before);
+  const { lookups, wallBefore, openingBefore, placedBefore } = lookupsIn(before);
   const known = new Map(before.walls.map((wall) => [wall.guid, wall]));
   const openingsThen = new Map(before.walls.flatMap((wall) => wall.openings.map((opening) => [opening.guid, { opening, wall }] as const)));
   const named = new Map<string, Reference>(); // new walls, as later steps call them
@@ -178,6 +179,27 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
     const above = after.levels.filter(({ elevation }) => own && elevation > own.elevation + MEETING).sort((a, b) => a.elevation - b.elevation)[0];
     return own ? (above ? above.elevation - own.elevation : own.height) : 0;
   };
+
+  steps.push(...levelSteps(before.levels, after.levels));
+
+  // what went, and what a tool draws anew in its place
+  const now = new Set(after.walls.map(({ guid }) => guid));
+  const openingsNow = new Set(after.walls.flatMap(({ openings }) => openings.map(({ guid }) => guid)));
+  const placedThen = new Map(before.placed.map((each) => [each.guid, each]));
+  const placedNow = new Map(after.placed.map((each) => [each.guid, JSON.stringify(each.args)]));
+  const other = before.placed.filter(({ guid, args }) => placedNow.has(guid) && placedNow.get(guid) !== JSON.stringify(args));
+  const kept = other.filter(({ tool }) => tool === 'equipment_add'); // pipes hang on it
+  if (kept.length) comments.push(`${counted(kept.length, 'piece')} of equipment changed: change ${kept.length > 1 ? 'them' : 'it'} by hand.`);
+  const anew = new Set(other.filter((each) => !kept.includes(each)).map(({ guid }) => guid));
+  const added = after.placed.filter(({ guid }) => !placedThen.has(guid) || anew.has(guid));
+  const gone = [
+    ...before.walls.flatMap(({ guid, openings }) => (now.has(guid) ? openings.filter((each) => !openingsNow.has(each.guid)).map((each) => openingBefore(each.guid)) : [wallBefore(guid)])),
+    ...before.placed.filter(({ guid }) => !placedNow.has(guid) || anew.has(guid)).map(({ guid }) => placedBefore(guid)),
+  ];
+  const deletion: Step[] = gone.length ? [{ tool: 'elements_delete', args: { guids: gone } }] : [];
+  // doors that went into another wall must leave theirs first
+  const late = before.walls.some(({ guid, openings }) => !now.has(guid) && openings.some((each) => openingsNow.has(each.guid)));
+  if (!late) steps.push(...deletion);
 
   const fresh = after.walls.filter(({ guid }) => !known.has(guid));
   const curved = fresh.filter((wall) => wall.curved);
@@ -224,45 +246,31 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
     }
   }
 
-  const placedThen = new Map(before.placed.map((each) => [each.guid, each]));
-  const added = after.placed.filter(({ guid }) => !placedThen.has(guid));
+  if (late) steps.push(...deletion);
   steps.push(...placingSteps(added, nameOf));
+  for (const { guid, name } of before.levels) if (!after.levels.some((level) => level.guid === guid)) steps.push({ tool: 'level_remove', args: { level: name.trim() || guid } });
 
   // what no tool does
-  const placedNow = new Map(after.placed.map((each) => [each.guid, each]));
-  const changed = new Map<string, number[]>(); // by class: how many changed, how many went
-  for (const { guid, class: cls, args } of before.placed) {
-    const other = placedNow.get(guid);
-    if (other && JSON.stringify(other.args) === JSON.stringify(args)) continue;
-    const counts = changed.get(cls) ?? [0, 0];
-    counts[other ? 0 : 1]++;
-    changed.set(cls, counts);
-  }
-  for (const [cls, [other, lost]] of changed) {
-    if (other) comments.push(`${other} ${cls} changed: change ${other > 1 ? 'them' : 'it'} by hand.`);
-    if (lost) comments.push(`${lost} ${cls} went: delete ${lost > 1 ? 'them' : 'it'} by hand.`);
-  }
-  const now = new Set(after.walls.map(({ guid }) => guid));
-  const gone = before.walls.filter(({ guid }) => !now.has(guid)).length;
-  if (gone) comments.push(`${counted(gone, 'wall')} went: delete ${gone > 1 ? 'them' : 'it'} by hand.`);
-  const openingsNow = new Set(after.walls.flatMap(({ openings }) => openings.map(({ guid }) => guid)));
-  for (const kind of ['door', 'window']) {
-    const lost = [...openingsThen.values()].filter(({ opening, wall }) => opening.kind === kind && !openingsNow.has(opening.guid) && now.has(wall.guid)).length;
-    if (lost) comments.push(`${counted(lost, kind)} went: delete ${lost > 1 ? 'them' : 'it'} by hand.`);
-  }
-  for (const { guid, name, elevation, height } of after.levels) {
-    const old = before.levels.find((level) => level.guid === guid);
-    if (!old) comments.push(`The level "${name}" was added at ${Math.round(elevation)} mm: add it before you run this in another model.`);
-    else if (old.name !== name || !sameSize(old.elevation, elevation) || !sameSize(old.height, height)) comments.push(`The level "${name}" was changed: change it by hand.`);
-  }
   const grids = after.grids.filter((tag) => !before.grids.includes(tag));
   if (grids.length) comments.push(`Grid lines were drawn (${grids.join(', ')}): wj.grid_add draws some.`);
   const parts = new Set(added.flatMap(({ tool }) => PARTS[tool] ?? []));
   for (const [cls, n] of Object.entries(after.types)) {
-    const more = n - (before.types[cls] ?? 0) - added.filter((each) => each.class === cls).length;
+    const drawn = (list: readonly Placed[]) => list.filter((each) => each.class === cls).length;
+    const more = n - drawn(after.placed) - ((before.types[cls] ?? 0) - drawn(before.placed));
     if (more > 0 && !parts.has(cls) && !/^ifc(wall|wallstandardcase|door|window|openingelement|space|buildingstorey|building|site|grid)$/i.test(cls)) comments.push(`${more} ${cls} more than before.`);
   }
   return { steps, lookups, comments };
+}
+
+function levelSteps(before: readonly Level[], after: readonly Level[]): Step[] {
+  return after.flatMap(({ guid, name, elevation, height }): Step[] => {
+    const old = before.find((level) => level.guid === guid);
+    const next = Math.min(...after.map((level) => level.elevation).filter((each) => each > elevation + MEETING));
+    const own = sameSize(height, next - elevation) ? {} : { height }; // others reach the next one by themselves
+    if (!old) return [{ tool: 'level_add', args: { name, elevation, ...own } }];
+    const change = { ...(old.name !== name && { name }), ...(!sameSize(old.elevation, elevation) && { elevation }), ...(!sameSize(old.height, height) && own) };
+    return Object.keys(change).length ? [{ tool: 'level_change', args: { level: old.name.trim() || guid, ...change, above: 'stay' } }] : [];
+  });
 }
 
 /// Classes of what a tool draws along with the element itself.
@@ -308,6 +316,13 @@ function lookupsIn(before: Snapshot) {
   return {
     lookups,
     wallBefore: (guid: string) => new Reference(wallLookup(guid).name),
+    placedBefore(guid: string) {
+      const { class: cls, level } = before.placed.find((each) => each.guid === guid)!;
+      const name = nextName();
+      const index = before.placed.filter((each) => each.level === level).findIndex((each) => each.guid === guid);
+      lookups.push({ name, note: cls, guid, placed: true, level: before.levels.find((each) => each.guid === level)?.name.trim() || level, index });
+      return new Reference(name);
+    },
     openingBefore(oguid: string) {
       const known = lookups.find((each) => each.oguid === oguid);
       if (known) return new Reference(known.name);
@@ -325,15 +340,17 @@ function lookupsIn(before: Snapshot) {
 
 /// Names from the model stand in comments, too: none may go on as code.
 const comment = (text: string): string => `# ${text.replace(/[\p{Cc}\u2028\u2029]+/gu, ' ')}`;
-const MOST_LISTED = 500; // walls in one answer of `walls_list`
+const MOST_LISTED = 500; // elements in one answer
 
 export function scriptOf({ steps, lookups, comments }: Difference): string {
   const lines = ['import orvane as wj', ''];
   if (lookups.length) {
     lines.push('# Elements that were there before Record, found again by their place in the lists.');
-    for (const { name, note, level, index = 0, wall, opening } of lookups) {
+    for (const { name, note, level, index = 0, wall, opening, placed } of lookups) {
       const passed = Math.floor(index / MOST_LISTED) * MOST_LISTED;
-      if (!wall) lines.push(`${name}_w = wj.walls_list(level=${pythonLiteral(level)}${passed ? `, offset=${passed}` : ''})["walls"][${index - passed}]`, `${name} = ${name}_w["guid"]  ${comment(note)}`);
+      const from = `(level=${pythonLiteral(level)}${passed ? `, offset=${passed}` : ''})`;
+      if (placed) lines.push(`${name} = wj.placed_list${from}["elements"][${index - passed}]["guid"]  ${comment(note)}`);
+      else if (!wall) lines.push(`${name}_w = wj.walls_list${from}["walls"][${index - passed}]`, `${name} = ${name}_w["guid"]  ${comment(note)}`);
       else lines.push(`${name} = ${wall.name}_w["openings"][${opening}]["guid"]  ${comment(note)}`);
     }
     lines.push('');

@@ -151,7 +151,7 @@ old2 = old1_w["openings"][0]["guid"]  # the door on wall 2 on Ground
 wj.opening_change(guid=old2, offset=700)
 wj.opening_add(wall=old1, kind="door", offset=2000, width=900, height=2100, type="door")
 `);
-  expect(await recorded(old, [wall('1', [0, 0], [5000, 0])])).toContain('wj.walls_change(guid=old1, b=[5000, 0])\n\n# 1 wall went: delete it by hand.\n');
+  expect(await recorded(old, [wall('1', [0, 0], [5000, 0])])).toContain('wj.elements_delete(guids=[old1])\nwj.walls_change(guid=old2, b=[5000, 0])\n');
 });
 
 test('elements that a tool places are placed again, alike ones by one call', async () => {
@@ -166,13 +166,34 @@ test('elements that a tool places are placed again, alike ones by one call', asy
   types = { IfcColumn: 5, IfcStair: 1, IfcStairFlight: 2, IfcSlab: 1 }; // one column by another program
   expect((await recorder.stop()).text).toBe(`import orvane as wj
 
-wj.columns_add(level="Ground", points=[[10, 0], [20, 0]], width=300)
+# Elements that were there before Record, found again by their place in the lists.
+old1 = wj.placed_list(level="Ground")["elements"][0]["guid"]  # IfcColumn
+old2 = wj.placed_list(level="Ground")["elements"][1]["guid"]  # IfcColumn
+
+wj.elements_delete(guids=[old1, old2])
+wj.columns_add(level="Ground", points=[[5, 0], [10, 0], [20, 0]], width=300)
 wj.columns_add(level="Ground", points=[[30, 0]], width=400)
 wj.stair_add(level="Ground", start=[0, 0])
 
-# 1 IfcColumn changed: change it by hand.
-# 1 IfcColumn went: delete it by hand.
+# 1 IfcColumn more than before.
 `);
+});
+
+test('levels are added and changed before what stands on them', async () => {
+  let levels = [{ name: 'Ground', guid: 'g', elevation: 0, height: 3000 }, { name: 'Shed', guid: 's', elevation: 3000, height: 2000 }];
+  const recorder = createRecorder(async (tool, { level }) => {
+    if (tool === 'model_describe') return { levels, types: {}, grids: [] };
+    const walls = level === 'a' ? [wall('1', [0, 0], [4000, 0])] : [];
+    return tool === 'placed_list' ? { elements: [], total: 0 } : { walls, total: walls.length };
+  });
+  await recorder.start();
+  levels = [{ name: 'Ground floor', guid: 'g', elevation: 0, height: 2800 }, { name: 'Attic', guid: 'a', elevation: 2800, height: 3000 }];
+  expect((await recorder.stop()).calls).toEqual([
+    { tool: 'level_change', args: { level: 'Ground', name: 'Ground floor', above: 'stay' } },
+    { tool: 'level_add', args: { name: 'Attic', elevation: 2800, height: 3000 } },
+    { tool: 'walls_add', args: { level: 'Attic', points: [[0, 0], [4000, 0]], type: 'ext' } },
+    { tool: 'level_remove', args: { level: 'Shed' } },
+  ]);
 });
 
 test('no name of the model goes on as code', async () => {

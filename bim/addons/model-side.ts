@@ -10,6 +10,7 @@ import type { OwnAddon } from '../../shell/addons/loader';
 import { MODEL_CHANGED } from '../../shell/addons/shared-api';
 import { busy } from '../../shell/busy/busy';
 import { putDrafting } from '../annotation/drafting/items';
+import { planSettled } from '../plan/draw/settled';
 import { removeElements } from '../building/plan/remove-elements';
 import { addDesignProvider, designChanged } from '../checks/design/design-findings';
 import { readElement, words } from '../core/element-data';
@@ -90,8 +91,6 @@ function offerExporters(app: HalvynContext): void {
   follow();
 }
 
-const STEP = 50; // ms between two looks whether the plan has settled
-const PATIENCE = 60_000; // ms after which a change is tried anyway
 const BY_DOOR = 700; // mm from a room's edge to the middle of a door that belongs to it
 const BY_WALL = 60; // mm between a room's edge and the face of a wall round it
 
@@ -113,11 +112,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
 
   // ---- changing
 
-  const settled = async () => {
-    const until = performance.now() + PATIENCE;
-    const busy = () => ST.busy || ST.modelUi?.kit.S.busy || ST.modelUi?.kit.S.reloading;
-    while (busy() && performance.now() < until) await new Promise((done) => setTimeout(done, STEP));
-  };
+  const settled = () => planSettled(app);
   /// Changes of add-ons go one after the other.
   let last: Promise<unknown> = Promise.resolve();
   const inTurn = <T>(own: OwnAddon, work: (open: ModelEntry) => T): Promise<T> => {

@@ -28,6 +28,7 @@ import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { AssistantFiles } from '../../core/assistant/files';
 import { buildingTools } from './building-tools';
 import { bulkTools } from './bulk-tools';
+import { editTools } from './edit-tools';
 import { electricalTools } from './electrical-tools';
 import { findTools } from './find-tools';
 import { lineTools } from './line-tools';
@@ -92,6 +93,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
     ...findTools(() => open().entry),
     ...buildingTools(core, doer),
     ...placingTools(core, doer),
+    ...editTools(core, doer),
     ...electricalTools(core, doer),
     ...scheduleTools(core, doer),
     ...bulkTools(core, doer),

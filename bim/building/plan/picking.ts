@@ -33,8 +33,7 @@ export function pickSnapshot(data: ModelSnapshot): ReadonlyMap<number, Own> {
   return own;
 }
 
-export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[], nameOf: (key: number) => string): PickedRecord {
-  const keys = kit.selectedKeys();
+export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[], nameOf: (key: number) => string, keys: readonly number[] = kit.selectedKeys()): PickedRecord {
   const record: PickedRecord = { walls: [], openings: [], derived: [], ext: [], others: [], count: keys.length, label: keys.length === 1 ? nameOf(keys[0]) : '' };
   const { data } = kit.S;
   if (!keys.length || !data) return record;
@@ -57,12 +56,28 @@ export function pickedRecord(kit: DrawKit, extensions: readonly DrawExtension[],
   return record;
 }
 
-/// Deletes the elements of a picked record. A room can't go: it is what its walls leave open. Where somebody wants it
-/// asked first, it is done after the answer.
+/// A room can't be deleted: it is what its walls leave open.
+export function holdsRoom(kit: DrawKit, { derived, others }: PickedRecord): boolean {
+  const { file } = kit.writer();
+  return derived.some(({ kind }) => kind === 'room') || others.some((id) => file.type(id) === 'IFCSPACE');
+}
+
+/// One that is pinned keeps all of them.
+export function removal({ walls, openings, derived, ext, others }: PickedRecord, ids: readonly number[]): Operation {
+  const operations: Operation[] = [refusePinned(ids)];
+  if (walls.length || openings.length || derived.length) operations.push(removeElements({ walls, openings, derived: derived.map(({ guid }) => guid) }));
+  for (const x of new Set(ext.map((each) => each.x))) {
+    const remove = x.remove?.(ext.filter((each) => each.x === x).map(({ it }) => it));
+    if (remove) operations.push(remove);
+  }
+  if (others.length) operations.push(removeOthers(others));
+  return together(operations);
+}
+
+/// Deletes the elements of a picked record. Where somebody wants it asked first, it is done after the answer.
 export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false): boolean {
   const { commit, status, select, selectedKeys, t } = kit;
-  const { file } = kit.writer();
-  if (picked.derived.some(({ kind }) => kind === 'room') || picked.others.some((id) => file.type(id) === 'IFCSPACE')) {
+  if (holdsRoom(kit, picked)) {
     status(t('model.room.nodelete'), true);
     return false;
   }
@@ -73,16 +88,7 @@ export function deletePicked(kit: DrawKit, picked: PickedRecord, asked = false):
   }
   const before = selectedKeys();
   select([]);
-  // one that is pinned keeps all of them
-  const operations: Operation[] = [refusePinned(before.map((key) => key - kit.kb))];
-  const { walls, openings, derived } = picked;
-  if (walls.length || openings.length || derived.length) operations.push(removeElements({ walls, openings, derived: derived.map(({ guid }) => guid) }));
-  for (const x of new Set(picked.ext.map((each) => each.x))) {
-    const remove = x.remove?.(picked.ext.filter((each) => each.x === x).map(({ it }) => it));
-    if (remove) operations.push(remove);
-  }
-  if (picked.others.length) operations.push(removeOthers(picked.others));
-  const done = commit(together(operations), { label: picked.label || t('model.elements', { n: picked.count }), verb: t('model.verb.deleted') });
+  const done = commit(removal(picked, before.map((key) => key - kit.kb)), { label: picked.label || t('model.elements', { n: picked.count }), verb: t('model.verb.deleted') });
   if (!done) select(before);
   return !!done;
 }

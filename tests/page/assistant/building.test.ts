@@ -95,6 +95,16 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect((await call('pv_strings')).data).toMatchObject({ ok: true, arrays: [{ modulesPerString: 14, strings: 1 }] });
   expect((await call('pv_oneline', { svg: true })).data).toMatchObject({ totals: { modules: 14 }, svg: expect.stringContaining('</svg>') });
 
+  // what was placed is taken away, as the Delete key does
+  const placed = async () => (await call<{ elements: { guid: string; tool: string }[] }>('placed_list')).data.elements;
+  const onGround = await placed();
+  expect(onGround.map(({ tool }) => tool)).toEqual(expect.arrayContaining(['columns_add', 'columns_add', 'floor_add', 'stair_add']));
+  expect((await call('elements_delete', { guids: [rooms.rooms[1].guid] })).text).toContain('room');
+  const going = [...onGround.map(({ guid }) => guid), window.window, made.walls[2]];
+  expect((await call('elements_delete', { guids: going })).data).toMatchObject({ deleted: going.length, undo: `Assistant: delete ${going.length} elements` });
+  expect([await placed(), await walls()]).toEqual([[], 7]);
+  expect((await call('elements_delete', { guids: going.slice(0, 1) })).text).toContain('No element has the GlobalId');
+
   // while the person draws, nobody comes between
   await press('w');
   await click(-3000, 0);
