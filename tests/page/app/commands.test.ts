@@ -14,7 +14,8 @@ test('each key means one thing, and every tool of the ribbon has a command', asy
     const placed = ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ tools, more }) => [...tools.map(({ id }) => id), ...more]));
     return { shared: [...byKeys].filter(([, ids]) => ids.length > 1), missing: placed.filter((id) => !commands.get(id)), twice: ribbon.tabs.flatMap(({ groups }) => groups.flatMap(({ id, tools }) => tools.filter((tool, at) => tools.findIndex((other) => other.id === tool.id) < at).map((tool) => `${id}: ${tool.id}`))) };
   });
-  expect(found).toEqual({ shared: [], missing: [], twice: [] });
+  // pasting a picture goes on where no elements were copied
+  expect(found).toEqual({ shared: [['Ctrl+V', ['edit.paste', 'underlay.paste']]], missing: [], twice: [] });
 });
 
 test('the history names each step and who made it, and goes back to any of them', async () => {

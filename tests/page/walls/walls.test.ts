@@ -261,7 +261,7 @@ test('a gable wall, a curtain wall and a roof window follow the pitch of their r
     const { kit } = halvynApp.ST.modelUi!;
     kit.select([kit.kb + kit.writer().index.ofType('IFCROOF')[0]]);
   });
-  const pitch = page.getByRole('textbox', { name: 'Pitch' });
+  const pitch = page.getByRole('textbox', { name: 'Pitch', exact: true });
   await pitch.fill('50');
   await press('Enter');
   const after = await tops();
