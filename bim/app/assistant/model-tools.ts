@@ -34,6 +34,7 @@ import { findTools } from './find-tools';
 import { lineTools } from './line-tools';
 import { linkTools } from './link-tools';
 import { placingTools } from './placing-tools';
+import { problemTools } from './problem-tools';
 import { productTools } from './product-tools';
 import { scheduleTools } from './schedule-tools';
 import { servicesTools } from './services-tools';
@@ -91,6 +92,7 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
       run: ({ model: named, level }) => describe(open(named), note(), level as string | undefined),
     },
     ...findTools(() => open().entry),
+    ...problemTools(core),
     ...buildingTools(core, doer),
     ...placingTools(core, doer),
     ...editTools(core, doer),

@@ -105,6 +105,11 @@ test('an assistant builds a house by the tools alone, and takes it back', async 
   expect([await placed(), await walls()]).toEqual([[], 7]);
   expect((await call('elements_delete', { guids: going.slice(0, 1) })).text).toContain('No element has the GlobalId');
 
+  // what they did wrong, they are told
+  await call('plot_set', { points: [[1000, 1000], [5000, 1000], [5000, 4000], [1000, 4000]] });
+  const { data: wrong } = await call<{ problems: { text: string; elements: object[] }[] }>('problems_list', { severity: 'warning' });
+  expect(wrong.problems).toContainEqual(expect.objectContaining({ text: expect.stringContaining('plot'), elements: expect.arrayContaining([expect.objectContaining({ guid: made.walls[0] })]) }));
+
   // while the person draws, nobody comes between
   await press('w');
   await click(-3000, 0);
