@@ -57,23 +57,32 @@ test.each<[string, string, Record<string, Kept>, unknown]>([
   ['a hexagon', 'polygon', { radius: 1000 }, { points: [[1000, 0], [500, 866.025], [-500, 866.025], [-1000, 0], [-500, -866.025], [500, -866.025]] }],
   ['two sides and a bit', 'polygon', { sides: 2.9 }, 'size'],
   ['no radius', 'polygon', { radius: 0 }, 'size'],
+  ['points in columns and rows', 'grid', { columns: 2, rows: 2, stepX: 4000, stepY: 3000 }, { points: [[0, 0], [4000, 0], [0, 3000], [4000, 3000]] }],
+  ['no rows', 'grid', { rows: 0 }, 'grid'],
   ['one point as an outline', 'move', { points: [1, 2], x: 10 }, { points: [[11, 2]] }],
   ['the last of a list', 'item', { list: [1, 2, 3], index: -1 }, { item: 3 }],
   ['past the end of a list', 'item', { list: [1], index: 1 }, 'item'],
   ['division by 0', 'calculate', { a: 1, how: '÷' }, 'zero'],
   ['a wall of one point', 'walls', { points: [[0, 0]] }, 'points'],
   ['a door in no wall', 'opening', {}, 'wall'],
+  ['a roof on no walls', 'roof', {}, 'wall'],
 ])('%s', async (_, type, values, expected) => {
   const { out, errors } = await run([[type, values]]);
   expect(errors[0] ?? out(0)).toEqual(expected);
 });
 
 test('openings and walls tell the tools only what was given', async () => {
-  const { calls } = await run([['opening', { wall: 'w' }], ['opening', { wall: 'w', kind: 'window', offset: -1, width: 900 }], ['walls', { points: [[0, 0], [1, 0]], closed: true, level: 'Roof', height: 0 }]]);
+  const { calls } = await run([
+    ['opening', { wall: 'w' }], ['opening', { wall: 'w', kind: 'window', offset: -1, width: 900 }], ['walls', { points: [[0, 0], [1, 0]], closed: true, level: 'Roof', height: 0 }],
+    ['columns', { points: [[0, 0]] }], ['stair', { start: [1, 2] }], ['roof', { walls: ['w'], style: 'shed', level: 'Roof' }],
+  ]);
   expect(calls).toEqual([
     ['opening_add', { wall: 'w', kind: 'door', offset: 0 }],
     ['opening_add', { wall: 'w', kind: 'window', width: 900 }],
     ['walls_add', { points: [[0, 0], [1, 0]], closed: false, type: 'ext-2x6', level: 'Roof' }],
+    ['columns_add', { points: [[0, 0]], width: 300 }],
+    ['stair_add', { start: [1, 2], angle: 0, width: 1000, kind: 'straight' }],
+    ['roof_add', { style: 'shed', pitch: 30, level: 'Roof' }],
   ]);
 });
 

@@ -92,6 +92,11 @@ export const LIBRARY: readonly LibraryNode[] = [
       return [rounded(x + r * Math.cos(turn)), rounded(y + r * Math.sin(turn))];
     });
   }),
+  node('geometry', 'grid', [{ key: 'corner', kind: 'point', default: [0, 0] }, plain('columns', 3), plain('rows', 2), length('stepX', 5000), length('stepY', 5000)], 'points', ({ corner, columns, rows, stepX, stepY }) => {
+    const [[x, y], across, up] = [point(corner), Math.floor(number(columns)), Math.floor(number(rows))];
+    if (across < 1 || up < 1 || across * up > LONGEST_SERIES) refuse('grid');
+    return Array.from({ length: across * up }, (_, k) => [rounded(x + (k % across) * number(stepX)), rounded(y + Math.floor(k / across) * number(stepY))]);
+  }),
   node('geometry', 'move', [outline, length('x', 0), length('y', 0)], 'points', ({ points: of, x, y }) => points(of).map(([px, py]) => [px + number(x), py + number(y)])),
 
   node('model', 'walls', [outline, { key: 'closed', kind: 'flag', default: false }, { key: 'type', kind: 'text', default: 'ext-2x6', choices: 'wallTypes' }, level, length('height', null)], 'walls', async (values, { draw }) => {
@@ -112,6 +117,23 @@ export const LIBRARY: readonly LibraryNode[] = [
     const along = number(offset);
     const made = await draw('opening_add', given({ wall: text(wall), kind, offset: along >= 0 ? along : undefined, width: above0(width) }));
     return made[kind] ?? null;
+  }),
+
+  node('model', 'columns', [outline, length('width', 300), length('depth', null), level, length('height', null)], 'columns', async (values, { draw }) => {
+    const places = points(values.points);
+    if (!places.length) refuse('points');
+    const { columns } = await draw('columns_add', given({ points: places, width: above0(values.width), depth: above0(values.depth), level: text(values.level) || undefined, height: above0(values.height) }));
+    return columns ?? [];
+  }),
+  node('model', 'stair', [{ key: 'start', kind: 'point', default: [0, 0] }, { ...plain('angle', 0), unit: '°' }, length('width', 1000), { key: 'kind', kind: 'text', default: 'straight', choices: ['straight', 'l', 'u'] }, level], 'stair', async ({ start, angle, width, kind, level: on }, { draw }) => {
+    const { stair } = await draw('stair_add', given({ start: point(start), angle: number(angle), width: above0(width), kind: text(kind) || 'straight', level: text(on) || undefined }));
+    return stair ?? null;
+  }),
+  // its walls come by a wire, so that they stand before it
+  node('model', 'roof', [{ key: 'walls', kind: 'any', default: null }, { key: 'style', kind: 'text', default: 'hip', choices: ['hip', 'gable-short', 'gable-long', 'shed'] }, { ...plain('pitch', 30), unit: '°' }, level], 'roof', async ({ walls, style, pitch, level: on }, { draw }) => {
+    if (!list(walls).length) refuse('wall');
+    const { roof } = await draw('roof_add', given({ style: text(style) || 'hip', pitch: number(pitch), level: text(on) || undefined }));
+    return roof ?? null;
   }),
 
   node('output', 'watch', [{ key: 'value', kind: 'any', default: null }], 'value', ({ value }) => value ?? null),

@@ -11,7 +11,7 @@ import { MODEL_CHANGED } from '../../shell/addons/shared-api';
 import { busy } from '../../shell/busy/busy';
 import { putDrafting } from '../annotation/drafting/items';
 import { planSettled } from '../plan/draw/settled';
-import { removeElements } from '../building/plan/remove-elements';
+import { pickedRecord, removal } from '../building/plan/picking';
 import { addDesignProvider, designChanged } from '../checks/design/design-findings';
 import { readElement, words } from '../core/element-data';
 import type { HalvynContext, ModelEntry } from '../core/state';
@@ -26,7 +26,6 @@ import { wallGeom } from '../walls/wall-geometry';
 import { readWalls } from '../walls/wall-model';
 import { addElement, setBody, storeyId } from '../write/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
-import { together } from '../write/together';
 import { ModelWriter } from '../write/writer';
 import { ADDONS_CHANGED, join } from './join';
 import { planPick } from './plan-pick';
@@ -330,15 +329,12 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
     return { result, guids: made.flatMap((id) => writer.guidOf(id) ?? []) };
   };
   const removeDrawn = async (own: OwnAddon, guids: readonly string[]): Promise<number> => {
-    const writer = w();
-    const walls = new Set(readWalls(writer).map(({ guid }) => guid));
-    const ids = guids.flatMap((guid) => lineOf(guid) ?? []);
-    if (!ids.length) return 0;
-    const openings = guids.filter((guid) => /^IFC(DOOR|WINDOW)/.test(writer.file.type(lineOf(guid) ?? 0) ?? ''));
-    const others = guids.filter((guid) => !walls.has(guid) && !openings.includes(guid));
-    const rest = op((run) => run.dropProduct(others.flatMap((guid) => run.productByGuid(guid) ?? [])));
-    await commit(own, app.t('model.elements', { n: ids.length }), together([removeElements({ walls: guids.filter((guid) => walls.has(guid)), openings }), rest]));
-    return ids.length;
+    await settled();
+    const keys = keysOf(guids);
+    if (!keys.length) return 0;
+    const { kit, extensions } = ST.modelUi!;
+    await commit(own, app.t('model.elements', { n: keys.length }), removal(pickedRecord(kit, extensions, app.nameOf, keys), keys.map((key) => key - kit.kb)));
+    return keys.length;
   };
 
   return {

@@ -60,4 +60,19 @@ test('a room follows the slider of its graph, and other wires make other rooms',
   await port('Rectangle: Width').press('Enter');
   await run.click();
   await expect.poll(built).toEqual([4, 1, 1, 3500, 6000]);
+
+  // a roof and columns follow, too, and make way for those of the next run
+  const nodes = page.getByRole('group', { name: 'Nodes' });
+  for (const name of ['Roof', 'Columns']) await nodes.getByRole('button', { name, exact: true }).press('Enter');
+  for (const [from, to] of [['Walls: Walls', 'Roof: Walls'], ['Rectangle: Points', 'Columns: Points']]) {
+    await port(from).press('Enter');
+    await port(to).press('Enter');
+  }
+  const others = () => page.evaluate(() => [...halvynApp.cur()!.model.classOf.values()].filter((name) => /Roof|Column/.test(name)).sort());
+  for (const width of ['3500', '4500']) {
+    await number.fill(width);
+    await run.click();
+    await expect.poll(built).toEqual([4, 1, 1, Number(width), 6000]);
+    expect(await others()).toEqual([...Array<string>(4).fill('IfcColumn'), 'IfcRoof']);
+  }
 });
