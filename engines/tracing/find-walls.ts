@@ -7,6 +7,7 @@
 
 import { findArcs, type Arc } from './arcs';
 import { curvedWalls, findCurved, isWithin, meetCurved, type CurvedWall, type Straight } from './find-curved';
+import { Hatch } from './hatch';
 import { Cells, cross, distance, dot, left, sub, type Point } from './plane';
 import type { PageText } from './room-labels';
 import { straightLines, type Direction, type Line } from './straight-lines';
@@ -73,6 +74,7 @@ interface Run {
   meets: Set<Run>;
   free?: boolean; // it ends somewhere by itself
   scrap?: boolean; // it is no wall
+  hatched?: boolean; // where most walls are
 }
 
 const WIDEST_GAP = 6000; // mm
@@ -81,6 +83,10 @@ const SHORTEST = 30;
 const WORTH_TELLING = 1000;
 const THICK = 450; // from which a strip with a free end is rather a cupboard
 const SLIT = 50; // mm that no opening is as narrow as
+const HATCHED = 20; // times as likely a wall
+const SPARSE = 600; // mm between two lines of a hatch
+const NARROWEST = 300; // mm of a window
+const LEAF = 65; // mm that it may be thick
 const HINGE = 120; // mm that a hinge may stand off the wall's face
 
 const place = ({ u }: Direction, s: number, d: number): Point => {
@@ -90,10 +96,12 @@ const place = ({ u }: Direction, s: number, d: number): Point => {
 
 export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { tol = 4, square = 0.05, least = 55, most = 800 }: FinderOptions = {}): FoundPlan {
   const { arcs: found, used } = findArcs(segs, tol);
-  const arcs = [...known, ...found];
+  const arcs = once([...known, ...found], tol);
   const directions = straightLines(segs, used, { tol, square });
   const swings = arcs.filter(({ r, sweep }) => r >= 450 && r <= 1600 && sweep > 0.5 && sweep < 2);
-  const strips = chosen(directions.flatMap((at) => stripsOf(at, least, most)), tol, most);
+  findLeaves(swings, segs);
+  const hatch = new Hatch(segs, used, tol);
+  const strips = chosen(directions.flatMap((at) => stripsOf(at, least, most)), hatch, tol, most);
   const near = new Cells<Strip>(2000);
   for (const strip of strips) near.add(strip, boxOf(strip));
 
@@ -107,13 +115,28 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
     return null;
   };
   let runs = withoutBoxes(withoutStairs(withoutInner(rowsOf(strips, tol).flatMap((row) => runsOf(row, between)), tol)), tol).filter((run) => !swings.some((arc) => isLeaf(run, arc, tol)));
+  const bare = hatch.bare(runs);
+  if (bare) {
+    runs = withoutBare(runs, bare, tol);
+    // nor is anything hatched an opening
+    for (const run of runs) {
+      const marks = hatch.marks(run);
+      run.gaps = run.gaps.filter(({ s0, s1 }) => !isHatched(marks, s0, s1) && !holdsWall(marks, s0, s1));
+    }
+  }
+  // the swings of what proved to be no door may belong to another
+  hung.clear();
+  for (const { gaps } of runs) for (const { opening } of gaps) for (const arc of foundBy.get(opening) ?? []) hung.add(arc);
   for (const run of runs) {
     let known: number[] | null = null;
     const jambs = () => (known ??= jambsOf(run, directions, tol));
     if (run.gaps.some(({ opening }) => opening.kind === 'window')) windowsToJambs(run, jambs(), tol);
-    doorsInside(run, jambs, swings, hung, tol);
+    doorsInside(run, jambs, swings, hung, bare ? hatch.marks(run) : [], tol);
+    if (bare && hatch.marks(run).length) windowsInside(run, [...jambs(), ...facesAcross(run, runs)], hatch.marks(run), tol);
   }
+  if (bare) for (const run of runs) run.hatched = hatch.marks(run).length > 0;
   extendToDoors(runs, swings, hung, tol);
+  if (bare) extendToWindows(runs, hatch, tol);
   const curved = findCurved(arcs, { segs, swings, hung, tol, least, most });
   if (curved.length) runs = besideCurved(runs, curved, tol);
   meet(runs, tol);
@@ -126,6 +149,17 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
   const walls = [...kept.map(wallOf), ...round.flatMap(curvedWalls)];
   const apart = runs.filter((run) => !whole.has(run) && run.s1 - run.s0 >= WORTH_TELLING).length;
   return { walls, left: { apart, curved: curved.length - round.length, swings: swings.filter((arc) => !hung.has(arc)).length, gaps: [...kept, ...round].reduce((sum, { unclear }) => sum + unclear, 0) } };
+}
+
+/// What was drawn twice, as with a line over a wider one, is one arc.
+function once(arcs: readonly Arc[], tol: number): Arc[] {
+  const near = new Cells<Arc>(1000);
+  return arcs.filter((arc) => {
+    const same = ({ c, r, ends }: Arc) => distance(c, arc.c) <= 3 * tol && Math.abs(r - arc.r) <= 3 * tol && ends.every((end) => arc.ends.some((other) => distance(end, other) <= 5 * tol));
+    if ([...near.near(arc.c, 3 * tol)].some(same)) return false;
+    near.add(arc, [...arc.c, ...arc.c]);
+    return true;
+  });
 }
 
 // Strips
@@ -162,15 +196,17 @@ function stripsOf(at: Direction, least: number, most: number): Strip[] {
   return strips;
 }
 
-/// A line is the face of one wall only: of two strips that share it, the one whose width is the more usual stays.
-function chosen(strips: readonly Strip[], tol: number, most: number): Strip[] {
+/// A line is the face of one wall only: of two strips that share it, the hatched one stays, or the one whose
+/// width is the more usual.
+function chosen(strips: readonly Strip[], hatch: Hatch, tol: number, most: number): Strip[] {
   const STEP = 5;
   const widths = new Map<number, number>();
   for (const { t, s0, s1 } of strips) widths.set(Math.round(t / STEP), (widths.get(Math.round(t / STEP)) ?? 0) + s1 - s0);
   const usual = ({ t }: Pick<Strip, 't'>) => [-1, 0, 1].reduce((sum, by) => sum + (widths.get(Math.round(t / STEP) + by) ?? 0), 0);
   const taken = new Map<Line, Strip[]>();
   const found: Strip[] = [];
-  const sorted = strips.map((strip) => ({ strip, usual: usual(strip) })).sort((a, b) => b.usual - a.usual || a.strip.t - b.strip.t);
+  const isHatched = ({ at, lo, hi, s0, s1, t }: Strip) => s1 - s0 > 2 * SLIT && hatch.marks({ at, d: (lo.d + hi.d) / 2, t, s0, s1 }).length > (s1 - s0 + t) / SPARSE;
+  const sorted = strips.map((strip) => ({ strip, usual: usual(strip) * (isHatched(strip) ? HATCHED : 1) })).sort((a, b) => b.usual - a.usual || a.strip.t - b.strip.t);
   const weight = new Map(sorted.map((each) => [each.strip, each.usual]));
   for (const { strip } of sorted) {
     const common = ({ s0, s1 }: Strip) => Math.min(s1, strip.s1) - Math.max(s0, strip.s0);
@@ -253,7 +289,7 @@ function doorIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: numbe
   const width = s1 - s0;
   const n = left(at.u);
   const reach = t / 2 + HINGE + tol;
-  const found: { arc: Arc; hinge: 'a' | 'b'; side: 'left' | 'right'; part: number }[] = [];
+  const found: { arc: Arc; hinge: 'a' | 'b'; side: 'left' | 'right'; part: number; misfit: number }[] = [];
   for (const arc of swings) {
     const [s, off] = [dot(arc.c, at.u), dot(arc.c, n) - d];
     if (Math.abs(off) > reach) continue;
@@ -262,17 +298,52 @@ function doorIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: numbe
     if (!hinge || part > 1.15) continue;
     // one end lies in the wall, the other shows where it opens to
     const ends = arc.ends.map((end) => dot(end, n) - d).sort((a, b) => Math.abs(a) - Math.abs(b));
-    const closed = arc.ends.some((end) => Math.abs(dot(end, n) - d) <= reach && (hinge === 'a' ? dot(end, at.u) > s : dot(end, at.u) < s));
+    const way = hinge === 'a' ? 1 : -1;
+    // where a scan lost a piece of it, it points there
+    const lost = Math.max(0, Math.PI / 2 - arc.sweep);
+    const shut = (end: Point) => {
+      const [x, y] = [(dot(end, at.u) - s) * way, dot(end, n) - dot(arc.c, n)];
+      return x > 0 && (Math.abs(dot(end, n) - d) <= reach || Math.atan2(Math.abs(y), x) <= lost);
+    };
+    const closed = arc.ends.some((end) => openEnd.get(arc) !== end && shut(end));
     if (!closed) continue;
-    found.push({ arc, hinge, side: ends[1] > 0 ? 'left' : 'right', part });
+    found.push({ arc, hinge, side: ends[1] > 0 ? 'left' : 'right', part, misfit: Math.abs(s - (hinge === 'a' ? s0 : s1)) + Math.abs(width - arc.r) });
   }
-  const single = found.find(({ part }) => part > 0.62);
+  // two doors may meet in a corner: the leaf that fits is the gap's own
+  const single = found.filter(({ part }) => part > 0.62).sort((a, b) => a.misfit - b.misfit)[0];
   const pair = ['a', 'b'].map((end) => found.find(({ hinge, part }) => hinge === end && part > 0.2 && part <= 0.62));
   const doors = single ? [single] : pair[0] && pair[1] && pair[0].part + pair[1].part > 0.75 ? [pair[0], pair[1]] : [];
   if (!doors.length) return null;
   for (const { arc } of doors) hung.add(arc);
-  return { kind: 'door', leaves: doors.length, hinge: doors[0].hinge, side: doors[0].side };
+  const opening: Gap['opening'] = { kind: 'door', leaves: doors.length, hinge: doors[0].hinge, side: doors[0].side };
+  foundBy.set(opening, doors.map(({ arc }) => arc));
+  return opening;
 }
+
+/// Where a swing's leaf is drawn, the door stands open.
+const openEnd = new WeakMap<Arc, Point>();
+
+function findLeaves(swings: readonly Arc[], segs: readonly number[]): void {
+  const lines = new Cells<readonly [Point, Point]>(1000);
+  for (let i = 0; i < segs.length; i += 4) {
+    const [a, b]: Point[] = [[segs[i], segs[i + 1]], [segs[i + 2], segs[i + 3]]];
+    const length = distance(a, b);
+    if (length < 400 || length > 1700) continue;
+    const middle = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    lines.add([a, b], [...middle, ...middle]);
+  }
+  for (const arc of swings) {
+    // a leaf has two edges, a threshold at the hinge's side of the wall only one
+    const [one, other] = arc.ends.map((end) => {
+      const leaf = ([a, b]: readonly [Point, Point]) => distance(a, arc.c) < LEAF && distance(b, end) < LEAF;
+      return [...lines.near([(arc.c[0] + end[0]) / 2, (arc.c[1] + end[1]) / 2], LEAF)].filter(([a, b]) => leaf([a, b]) || leaf([b, a])).length;
+    });
+    if (one !== other) openEnd.set(arc, arc.ends[one > other ? 0 : 1]);
+  }
+}
+
+/// The swings that tell of a door.
+const foundBy = new WeakMap<Gap['opening'], Arc[]>();
 
 /// Whether another wall ends in the gap, as wide as it, or passes through.
 function endsIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, near: Cells<Strip>, own: Direction, tol: number): boolean {
@@ -338,7 +409,7 @@ function windowsToJambs(run: Run, jambs: readonly number[], tol: number): void {
 }
 
 /// Where the wall's faces go on below a door, as those of a threshold do, its swing alone tells of it.
-function doorsInside(run: Run, jambs: () => readonly number[], swings: readonly Arc[], hung: Set<Arc>, tol: number): void {
+function doorsInside(run: Run, jambs: () => readonly number[], swings: readonly Arc[], hung: Set<Arc>, marks: readonly number[], tol: number): void {
   for (const arc of swings) {
     const s = dot(arc.c, run.at.u);
     if (hung.has(arc) || Math.abs(dot(arc.c, left(run.at.u)) - run.d) > run.t / 2 + HINGE + tol || s < run.s0 - HINGE || s > run.s1 + HINGE) continue;
@@ -346,12 +417,67 @@ function doorsInside(run: Run, jambs: () => readonly number[], swings: readonly 
       const far = s + way * arc.r;
       const jamb = (to: number) => jambs().filter((each) => Math.abs(each - to) <= HINGE + tol).sort((a, b) => Math.abs(a - to) - Math.abs(b - to))[0] ?? to;
       const [s0, s1] = [jamb(s), jamb(far)].sort((a, b) => a - b);
-      if (s0 < run.s0 - tol || s1 > run.s1 + tol || run.gaps.some((gap) => gap.s0 < s1 - tol && gap.s1 > s0 + tol)) continue;
+      if (s0 < run.s0 - tol || s1 > run.s1 + tol || isHatched(marks, s0, s1) || run.gaps.some((gap) => gap.s0 < s1 - tol && gap.s1 > s0 + tol)) continue;
       const opening = doorIn(run, s0, s1, [arc], hung, tol);
       if (!opening) continue;
       run.gaps.push({ s0, s1, opening });
       break;
     }
+  }
+}
+
+/// A line or two may stray into a long window.
+const isHatched = (marks: readonly number[], s0: number, s1: number) => marks.filter((s) => s > s0 + SLIT && s < s1 - SLIT).length > (s1 - s0) / (2.5 * SPARSE);
+
+/// A wall that joins beside a window has its lines close together.
+function holdsWall(marks: readonly number[], s0: number, s1: number): boolean {
+  const inside = marks.filter((s) => s > s0 + SLIT && s < s1 - SLIT);
+  return inside.length > 1 && inside.at(-1)! - inside[0] < SPARSE;
+}
+
+/// Where walls are hatched, what is not is a window if it goes on with one, and else a thing.
+function withoutBare(runs: readonly Run[], isBare: (run: Run) => boolean, tol: number): Run[] {
+  const bare = new Set(runs.filter((run) => isBare(run) && !run.gaps.some(({ opening }) => opening.kind === 'door')));
+  const walls = runs.filter((run) => !bare.has(run));
+  const inLine = (run: Run, other: Run) => other !== run && other.at === run.at && Math.abs(other.d - run.d) <= SLIT && Math.abs(other.t - run.t) <= 2 * SLIT;
+  const gone = new Set<Run>();
+  for (const run of bare) {
+    if (!panesIn(run, run.s0, run.s1, tol) || run.s1 - run.s0 > WIDEST_GAP) continue;
+    const near = walls.filter((wall) => !gone.has(wall) && inLine(run, wall));
+    const before = near.find(({ s0, s1 }) => s0 < run.s0 && s1 >= run.s0 - SLIT - tol && s1 < run.s1 - NARROWEST);
+    const after = near.find(({ s0, s1 }) => s1 > run.s1 && s0 <= run.s1 + SLIT + tol && s0 > run.s0 + NARROWEST);
+    const wall = before ?? after;
+    if (!wall) continue;
+    wall.gaps.push({ s0: before?.s1 ?? run.s0, s1: after?.s0 ?? run.s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } });
+    if (before && after) {
+      before.gaps.push(...after.gaps);
+      before.s1 = after.s1;
+      before.unclear += after.unclear;
+      gone.add(after);
+    } else {
+      wall.s0 = Math.min(wall.s0, run.s0);
+      wall.s1 = Math.max(wall.s1, run.s1);
+    }
+  }
+  return walls.filter((wall) => !gone.has(wall));
+}
+
+/// Where the faces of other walls cross one.
+const facesAcross = (run: Run, runs: readonly Run[]): number[] =>
+  runs.flatMap((other) => {
+    const crossing = other.at === run.at || Math.abs(cross(other.at.u, run.at.u)) < 0.9 ? null : crossingOf(run, other);
+    return crossing && crossing.other >= other.s0 - run.t && crossing.other <= other.s1 + run.t ? [crossing.own - other.t / 2, crossing.own + other.t / 2] : [];
+  });
+
+/// Where the wall's faces go on below a window, its panes and the lack of a hatch tell of it.
+function windowsInside(run: Run, jambs: readonly number[], marks: readonly number[], tol: number): void {
+  const ends = [...new Set([run.s0, ...jambs, run.s1])].filter((s) => s >= run.s0 - tol && s <= run.s1 + tol).sort((a, b) => a - b);
+  // a short piece of a wall may lie between two lines of its hatch
+  const least = Math.max(NARROWEST, (1.5 * (run.s1 - run.s0)) / marks.length);
+  for (let i = 1; i < ends.length; i++) {
+    const [s0, s1] = [ends[i - 1], ends[i]];
+    if (s1 - s0 < least || s1 - s0 > WIDEST_GAP || isHatched(marks, s0, s1) || run.gaps.some((gap) => gap.s0 < s1 - tol && gap.s1 > s0 + tol)) continue;
+    if (panesIn(run, s0, s1, tol)) run.gaps.push({ s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } });
   }
 }
 
@@ -415,7 +541,7 @@ function extendToDoors(runs: readonly Run[], swings: readonly Arc[], hung: Set<A
     for (const run of runs) {
       const s = dot(arc.c, run.at.u);
       if (Math.abs(dot(arc.c, left(run.at.u)) - run.d) > run.t / 2 + HINGE + tol || s < run.s0 - arc.r * 1.2 - HINGE || s > run.s1 + arc.r * 1.2 + HINGE) continue;
-      const facing = runs.filter((other) => Math.abs(cross(other.at.u, run.at.u)) > 0.7);
+      const facing = runs.filter((other) => other.hatched !== false && Math.abs(cross(other.at.u, run.at.u)) > 0.7);
       const door = [1, -1].some((way) => {
         const end = way > 0 ? run.s1 : run.s0;
         const stop = facing
@@ -424,7 +550,7 @@ function extendToDoors(runs: readonly Run[], swings: readonly Arc[], hung: Set<A
             const inside = crossing && crossing.other >= other.s0 - run.t && crossing.other <= other.s1 + run.t;
             return inside ? (crossing.own - end) * way - other.t / 2 : NaN;
           })
-          .find((free) => Math.abs(free - arc.r) < 0.15 * arc.r + tol);
+          .find((free) => Math.abs(free - arc.r) < 0.15 * arc.r + HINGE / 2);
         if (stop === undefined) return false;
         const [s0, s1] = way > 0 ? [end, end + stop] : [end - stop, end];
         const opening = doorIn(run, s0, s1, [arc], hung, tol);
@@ -435,6 +561,27 @@ function extendToDoors(runs: readonly Run[], swings: readonly Arc[], hung: Set<A
         return true;
       });
       if (door) break;
+    }
+  }
+}
+
+/// So does a window; its panes lead on to the corner.
+function extendToWindows(runs: readonly Run[], hatch: Hatch, tol: number): void {
+  for (const run of runs) {
+    if (!run.hatched || run.s1 - run.s0 < run.t) continue;
+    for (const way of [1, -1]) {
+      const end = way > 0 ? run.s1 : run.s0;
+      const free = runs.flatMap((other) => {
+        const crossing = other.hatched && Math.abs(cross(other.at.u, run.at.u)) > 0.7 ? crossingOf(run, other) : null;
+        return crossing && crossing.other >= other.s0 - run.t && crossing.other <= other.s1 + run.t ? [(crossing.own - end) * way - other.t / 2] : [];
+      });
+      const stop = Math.min(...free.filter((each) => each > -SLIT));
+      if (!(stop >= NARROWEST && stop <= WIDEST_GAP)) continue;
+      const [s0, s1] = way > 0 ? [end, end + stop] : [end - stop, end];
+      if (!panesIn(run, s0, s1, tol)) continue;
+      if (!isHatched(hatch.marks({ at: run.at, d: run.d, t: run.t, s0, s1 }), s0 - SLIT, s1 + SLIT)) run.gaps.push({ s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } });
+      if (way > 0) run.s1 = s1;
+      else run.s0 = s0;
     }
   }
 }
@@ -479,7 +626,8 @@ function meet(runs: readonly Run[], tol: number): void {
     };
     const met = [led(run.s0, -1), led(run.s1, 1)];
     // a wall that juts out is longer than thick, and not as thick as a cupboard
-    if (run.free && !run.gaps.some(({ opening }) => opening.kind === 'door') && (length < run.t || run.t > THICK)) run.scrap = true;
+    const odd = run.hatched === undefined ? length < run.t || run.t > THICK : !run.hatched;
+    if (run.free && !run.gaps.some(({ opening }) => opening.kind === 'door') && odd) run.scrap = true;
     return met;
   });
   runs.forEach((run, i) => ([run.s0, run.s1] = ends[i]));

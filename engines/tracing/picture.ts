@@ -60,20 +60,31 @@ function inked({ w, h, grey }: Picture): Bitmap {
   for (const value of grey) counts[value]++;
   let whole = 0;
   for (let value = 0; value < 256; value++) whole += value * counts[value];
-  let [below, dark, best, limit] = [0, 0, 0, 127];
+  let [below, dark, best, limit, paper, black] = [0, 0, 0, 127, 255, 0];
   for (let value = 0; value < 255; value++) {
     below += counts[value];
     dark += value * counts[value];
     const above = grey.length - below;
     if (!below || !above) continue;
-    const spread = below * above * (dark / below - (whole - dark) / above) ** 2;
-    if (spread > best) [best, limit] = [spread, value];
+    const [own, other] = [dark / below, (whole - dark) / above];
+    const spread = below * above * (own - other) ** 2;
+    if (spread > best) [best, limit, black, paper] = [spread, value, own, other];
   }
   const ink = new Uint8Array(w * h);
-  if (best) for (let i = 0; i < ink.length; i++) ink[i] = grey[i] <= limit ? 1 : 0;
+  if (!best) return { w, h, ink };
+  // a thin line is paler than a thick one, but darker than the paper at both its sides
+  const step = FAINT * (paper - black);
+  const thin = (i: number, by: number) => grey[i] <= grey[i - by] && grey[i] <= grey[i + by] && Math.min(grey[i - 2 * by], grey[i + 2 * by]) - grey[i] >= step;
+  for (let y = 0, i = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, i++) {
+      const inside = x > 1 && x < w - 2 && y > 1 && y < h - 2;
+      if (grey[i] <= limit || (inside && grey[i] <= paper - step && (thin(i, 1) || thin(i, w)))) ink[i] = 1;
+    }
+  }
   return { w, h, ink };
 }
 
+const FAINT = 0.2; // of the whole contrast
 const WIDEST = 5; // degrees that a sheet may be turned
 
 /// The angle at which the ink falls into the fewest rows. Rows and columns are counted together.

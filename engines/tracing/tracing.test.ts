@@ -53,6 +53,17 @@ describe('walls', () => {
     expect(said(plan)).toEqual(EXPECTED);
   });
 
+  test('where walls are hatched, cupboards are none, and a window may lie between faces that go on', () => {
+    const lines = (x0: number, y0: number, x1: number, y1: number): number[] => {
+      const t = Math.min(x1 - x0, y1 - y0);
+      return Array.from({ length: Math.floor((x1 - x0 + y1 - y0 - 2 * t) / 250) + 1 }, (_, i) => (x1 - x0 > y1 - y0 ? [x0 + i * 250, y0, x0 + i * 250 + t, y1] : [x0, y0 + i * 250, x1, y0 + i * 250 + t])).flat();
+    };
+    const hatches = [lines(0, 0, 2000, 200), lines(2900, 0, 6400, 200), lines(0, 200, 200, 4400), lines(6200, 200, 6400, 4400), lines(200, 4200, 3000, 4400), lines(4500, 4200, 6200, 4400)].flat();
+    const faces = [3000, 4200, 4500, 4200, 3000, 4400, 4500, 4400]; // below and above the window
+    const plan = findWalls({ segs: [...ROOM, ...hatches, ...faces, ...box(200, 2200, 800, 4200), ...box(800, 3590, 2600, 4190)] });
+    expect(said(plan)).toEqual(EXPECTED);
+  });
+
   test('a round wall with a window and a door closes a room with straight ones', () => {
     // half a circle of 3 m on a wall 6.3 m long; faces, jambs, a pane and the swing
     const [c, inner, outer]: [Point, number, number] = [[3000, 0], 2850, 3150];
