@@ -2,8 +2,9 @@
 /// gap, as with straight walls. Where they end or run past, straight walls are led to their middle line.
 
 import type { Arc } from './arcs';
-import type { FoundOpening, FoundWall } from './find-walls';
+import type { FoundWall } from './find-walls';
 import { distance, dot, left, sub, type Point } from './plane';
+import type { FoundOpening } from './runs';
 
 /// A straight wall by its middle line; `lead` brings one of its ends elsewhere on that line.
 export interface Straight {

@@ -2,7 +2,8 @@
 /// program, or a picture of which `pictureLines` makes lines first.
 
 export type { Arc } from './arcs';
-export { findWalls, type FinderOptions, type FoundOpening, type FoundPlan, type FoundWall, type PlanLines } from './find-walls';
+export { findWalls, type FinderOptions, type FoundPlan, type FoundWall, type PlanLines } from './find-walls';
 export { layOver } from './over';
 export { pictureLines, type Picture, type PictureLines, type PictureOptions } from './picture';
+export type { FoundOpening } from './runs';
 export { roomLabels, type PageText, type RoomLabel } from './room-labels';
