@@ -57,8 +57,11 @@ describe('walls', () => {
     commit(frameHosts({ hosts: walls.map(({ guid }) => guid) }));
     const keys = () => Object.fromEntries(readFraming(house.w()).map(({ host, key }) => [host, key]));
     const before = keys();
+    const plates = () => readFraming(house.w()).flatMap(({ parts }) => parts).filter((id) => /^(plate|topplate)$/.test(String(house.w().readPset(id, LUMBER_PSET)?.Role))).map((id) => house.w().guidOf(id)).sort();
+    const known = plates();
     commit(changeWall(walls[2].guid, { a: [6000, 4500], b: [0, 4500] }));
     const after = keys();
+    expect(plates()).toEqual(known); // those that became longer are still the same ones
     expect(walls.map(({ guid }) => before[guid] === after[guid])).toEqual([true, false, false, false]);
     commit(removeFromWalls({ walls: [walls[0].guid] }));
     expect(readFraming(house.w()).map(({ host }) => host)).not.toContain(walls[0].guid);

@@ -5,6 +5,7 @@ import { direction, turned } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { steps } from '../model/following';
+import { dropTrees } from '../write/drop';
 import { addElement, partsOf, predefinedType } from '../write/elements';
 import { op } from '../write/operation';
 import { choice, fieldRows, flag, identifier, inUse, ownSet, readFields, shapeKey, size, text, type Field } from '../write/own-sets';
@@ -95,9 +96,12 @@ function writeFraming(w: ModelWriter, framing: Framing, hosts: Hosts): Written {
   // what stands where it should stays, with its GlobalId
   const [moved, left] = matched(pieces, stored.filter(({ generated }) => generated), ({ place, cut }) => `${cut} ${place}`);
   // what is cut alike only goes to another place
-  const [missing, old] = matched(moved, left, ({ cut }) => cut, (piece, { id }) => movePiece(w, id, piece.at));
+  const [cut, rest] = matched(moved, left, ({ cut: own }) => own, (piece, { id }) => movePiece(w, id, piece.at));
+  // and what only becomes longer or shorter is cut anew
+  const again = new Map<FramePiece, number>();
+  const [, old] = matched(cut, rest, ({ lie }) => lie, (piece, { id }) => void again.set(piece, id));
   if (old.length) w.dropProduct(old.map(({ id }) => id));
-  writePieces(w, framing.id, missing);
+  writePieces(w, framing.id, cut, again);
   w.upsertPset(framing.id, FRAMING_PSET, fieldRows(w, FIELDS, { ...framing, ...(found.table ?? { table: '', example: false, assumptions: '' }), key }));
   return { written: true };
 }
@@ -121,7 +125,8 @@ const NEAR = 40; // mm: a kept piece stands for the one that would be made there
 const near = (p: Point3, q: Point3): boolean => Math.hypot(p[0] - q[0], p[1] - q[1], p[2] - q[2]) < NEAR;
 
 interface PieceKeys {
-  cut: string; // what it is, how it is cut and how it lies
+  lie: string; // what it is and how it lies
+  cut: string; // the same with how it is cut
   place: string;
 }
 
@@ -135,7 +140,7 @@ interface StoredPiece extends PieceKeys {
 /// Finds a stored piece for each wanted one, and gives those of both that are left.
 function matched(wanted: readonly FramePiece[], stored: readonly StoredPiece[], keyBy: (keys: PieceKeys) => string, found: (piece: FramePiece, old: StoredPiece) => void = () => {}): [FramePiece[], StoredPiece[]] {
   const open = new Map<string, StoredPiece[]>();
-  for (const one of stored) {
+  for (const one of stored.toReversed()) { // so that the first is taken first
     const key = keyBy(one);
     const same = open.get(key);
     if (same) same.push(one);
@@ -152,14 +157,19 @@ function matched(wanted: readonly FramePiece[], stored: readonly StoredPiece[], 
 function movePiece(w: ModelWriter, id: number, [x, y, z]: Point3): void {
   const axis = w.read.r(w.read.r(id, 'ObjectPlacement'), 'RelativePlacement')!;
   const old = w.read.r(axis, 'Location');
-  w.write({ ...w.touch(axis), Location: w.H(w.point3(w.u(x), w.u(y), w.u(z))) });
-  if (old !== undefined) w.dropTree(old);
+  // a point that no other line has is moved itself
+  if (old !== undefined && !w.index.someUser(old, (user) => user !== axis)) w.write({ ...w.touch(old), Coordinates: [x, y, z].map((value) => w.round(w.u(value))) });
+  else w.write({ ...w.touch(axis), Location: w.H(w.point3(w.u(x), w.u(y), w.u(z))) });
 }
 
 /// Rounded in steps whose borders lie beside the sizes that people use.
 const keyOf = (words: string, ...places: (readonly number[])[]): string => `${words} ${places.map((place) => place.map((value) => Math.floor((value + 0.0032) / 0.05)).join()).join(' ')}`;
 const tenth = (d: readonly number[]): number[] => d.map((value) => value * 100);
-const pieceKeys = ({ role, at, z, x, section, long, ...piece }: FramePiece): PieceKeys => ({ cut: keyOf(`${role} ${sizeText(piece)}`, tenth(z), tenth(x), section.flat(), [long]), place: keyOf('', at) });
+function keysOf(what: string, z: readonly number[], x: readonly number[], at: readonly number[], cuts: readonly (readonly number[])[]): PieceKeys {
+  const lie = keyOf(what, z, x);
+  return { lie, cut: keyOf(lie, ...cuts), place: keyOf('', at) };
+}
+const pieceKeys = ({ role, at, z, x, section, long, ...piece }: FramePiece): PieceKeys => keysOf(`${role} ${sizeText(piece)}`, tenth(z), tenth(x), at, [section.flat(), [long]]);
 
 /// The pieces as they stand in the file. Sets and solids are shared, so each is read once.
 function storedPieces(w: ModelWriter, parts: readonly number[]): StoredPiece[] {
@@ -184,13 +194,21 @@ function storedPieces(w: ModelWriter, parts: readonly number[]): StoredPiece[] {
     const [x = 0, y = 0, z = 0] = read.point(read.r(axis, 'Location')).map((value) => value * unitMm);
     const at: Point3 = [x, y, z];
     const role = String(set.Role ?? '');
-    const cut = keyOf(`${role} ${String(set.Size ?? '')}`, wayOf(read.r(axis, 'Axis')) ?? [0, 0, 100], wayOf(read.r(axis, 'RefDirection')) ?? [100, 0, 0], ...(solidOf(w.bodyItemsOf(id)[0]) ?? []));
-    return { id, role, at, generated: set.Generated !== false, cut, place: keyOf('', at) };
+    const keys = keysOf(`${role} ${String(set.Size ?? '')}`, wayOf(read.r(axis, 'Axis')) ?? [0, 0, 100], wayOf(read.r(axis, 'RefDirection')) ?? [100, 0, 0], at, solidOf(w.bodyItemsOf(id)[0]) ?? []);
+    return { id, role, at, generated: set.Generated !== false, ...keys };
   });
 }
 
-/// Equal pieces share their solid and their set: a house has thousands.
-function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePiece[]): void {
+function joinParts(w: ModelWriter, assembly: number, ids: readonly number[]): void {
+  const [whole] = w.relationsOf(assembly, 'IFCRELAGGREGATES', 'RelatingObject');
+  if (whole !== undefined) w.append(whole, 'RelatedObjects', ...ids);
+  else w.makeNamed('IFCRELAGGREGATES', { GlobalId: w.guid(), OwnerHistory: w.ownerHistory(), RelatingObject: w.H(assembly), RelatedObjects: ids.map((id) => w.H(id)) });
+  const material = w.associateMaterial(ids[0], w.material('timber'));
+  if (ids.length > 1) w.append(material, 'RelatedObjects', ...ids.slice(1));
+}
+
+/// Equal pieces share their solid and their set: a house has thousands. Those in `again` are there and are cut anew.
+function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePiece[], again: ReadonlyMap<FramePiece, number>): void {
   if (!pieces.length) return;
   const place = w.read.r(assembly, 'ObjectPlacement')!;
   const origin = w.axis3(0, 0, 0);
@@ -208,8 +226,20 @@ function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePie
     return solid;
   };
   const owner = w.ownerHistory();
-  const alike = new Map<string, { piece: FramePiece; ids: number[] }>();
-  const ids = pieces.map((piece) => {
+  const before = new Set<number>(); // what those that are cut anew had
+  const leaving = new Map<number, Set<number>>(); // relation to a set, to the pieces that get another one
+  const recut = (piece: FramePiece, id: number): void => {
+    movePiece(w, id, piece.at);
+    const body = w.read.refs(w.read.a(w.read.r(id, 'Representation'), 'Representations'))[0];
+    for (const solid of w.read.refs(w.read.a(body, 'Items'))) before.add(solid);
+    w.write({ ...w.touch(body), Items: [w.H(solidOf(piece))] });
+    for (const { def, rel } of w.defs(id)) {
+      if (w.psetName(def) !== LUMBER_PSET) continue;
+      before.add(def);
+      leaving.set(rel, (leaving.get(rel) ?? new Set()).add(id));
+    }
+  };
+  const make = (piece: FramePiece): number => {
     const { role, at: [x, y, z] } = piece;
     const className = BEAMS.has(role) ? 'IFCBEAM' : 'IFCMEMBER';
     const axis = w.make('IFCAXIS2PLACEMENT3D', w.H(w.point3(w.u(x), w.u(y), w.u(z))), w.H(wayOf(piece.z)), w.H(wayOf(piece.x)));
@@ -225,17 +255,26 @@ function writePieces(w: ModelWriter, assembly: number, pieces: readonly FramePie
       PredefinedType: predefinedType(w, className, PREDEFINED[role] ?? 'MEMBER'),
     });
     w.noteGuid(guid, id);
-    const key = `${role} ${sizeText(piece)} ${Math.round(piece.length * 10)} ${piece.over ?? ''}`;
+    return id;
+  };
+  const alike = new Map<string, { piece: FramePiece; ids: number[] }>();
+  const ids = pieces.flatMap((piece) => {
+    const old = again.get(piece);
+    if (old !== undefined) recut(piece, old);
+    const id = old ?? make(piece);
+    const key = `${piece.role} ${sizeText(piece)} ${Math.round(piece.length * 10)} ${piece.over ?? ''}`;
     const same = alike.get(key);
     if (same) same.ids.push(id);
     else alike.set(key, { piece, ids: [id] });
-    return id;
+    return old === undefined ? [id] : [];
   });
-  const [whole] = w.relationsOf(assembly, 'IFCRELAGGREGATES', 'RelatingObject');
-  if (whole !== undefined) w.append(whole, 'RelatedObjects', ...ids);
-  else w.makeNamed('IFCRELAGGREGATES', { GlobalId: w.guid(), OwnerHistory: owner, RelatingObject: w.H(assembly), RelatedObjects: ids.map((id) => w.H(id)) });
-  const material = w.associateMaterial(ids[0], w.material('timber'));
-  if (ids.length > 1) w.append(material, 'RelatedObjects', ...ids.slice(1));
+  for (const [relation, gone] of leaving) {
+    const left = w.read.refs(w.read.a(relation, 'RelatedObjects')).filter((each) => !gone.has(each));
+    if (left.length) w.write({ ...w.touch(relation), RelatedObjects: left.map((each) => w.H(each)) });
+    else w.remove(relation);
+  }
+  dropTrees(w, before);
+  if (ids.length) joinParts(w, assembly, ids);
   for (const { piece, ids: [first, ...more] } of alike.values()) {
     const set = w.upsertPset(first, LUMBER_PSET, [
       ['Role', 'IFCLABEL', piece.role],
