@@ -54,7 +54,7 @@ export function editOf(cell: Exclude<Cell, { why: SkipReason }>, given: string, 
   if (kind === 'width' || kind === 'height' || kind === 'sill') {
     const mm = length(text);
     // a spreadsheet may show more decimals of the same length: "1.250" for "1.25"
-    const exact = decimals(text) >= decimals(cell.shown) && typeof cell.value === 'number' && Math.abs(mm - cell.value) <= length('1') / 2 / 10 ** decimals(text);
+    const exact = decimals(text) >= decimals(cell.shown) && typeof cell.value === 'number' && Math.abs(mm - cell.value) <= (0.51 * length('1')) / 10 ** decimals(text);
     if (exact) return null;
     return mm > 0 || (kind === 'sill' && mm === 0) ? { kind, guid: guidOf(id), value: mm } : { error: 'value' };
   }
