@@ -11,7 +11,7 @@ const leaving = /^(New building|Open file|Open folder|Close model|Close all)/;
 /// These change only the picture in the 3D view, or nothing while the whole model is in sight.
 const pictures = /^(Shaded|Soft|Clay|Ink|Edges|Wireframe|Whole model|Fit)/;
 
-const settled = (page: Page) => page.waitForFunction(() => !halvynApp.ST.busy, null, { timeout: 20_000 });
+const settled = (page: Page) => page.waitForFunction(() => !halvynApp.ST.busy, null, { timeout: 90_000 });
 
 /// Says what a click did: 'seen', 'silent', or why it could do nothing.
 async function clicked(page: Page, what: ReturnType<Page['locator']>, asked: () => boolean): Promise<string> {

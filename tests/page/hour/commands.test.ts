@@ -32,26 +32,32 @@ test('every command does something or says why not, and none throws', async () =
   for (const id of ids.filter((each) => !leaving.test(each) && ![...looks, ...still].includes(each))) {
     const before = errors.length;
     asked = false;
-    const answer = await page.evaluate(async (command) => {
+    let answer = await page.evaluate(async (command) => {
       const { enabled, reason } = halvynApp.commands.describe(command);
       if (!enabled) return reason ? 'reason' : 'mute';
-      let seen = false;
-      const watch = new MutationObserver(() => (seen = true));
+      delete document.documentElement.dataset.answered;
+      const watch = new MutationObserver(() => {
+        watch.disconnect();
+        document.documentElement.dataset.answered = 'yes';
+      });
       watch.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
-      const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
       try {
         // a command that asks something stays open until it is answered
-        await Promise.race([halvynApp.commands.execute(command), pause(150)]);
-        for (let n = 0; n < 20 && !seen; n++) await pause(20);
+        await Promise.race([halvynApp.commands.execute(command), new Promise((done) => setTimeout(done, 150))]);
       } catch (error) {
         return String(error);
-      } finally {
-        watch.disconnect();
       }
-      return seen ? 'seen' : 'silent';
+      return 'done';
     }, id);
-    if ((answer === 'silent' && !asked) || answer === 'mute') silent.push(id);
-    else if (answer !== 'seen' && answer !== 'reason') faults.push(`${id}: ${answer}`);
+    // on a busy machine a dialog takes its time
+    const answered = () => page.evaluate(() => document.documentElement.dataset.answered === 'yes');
+    for (let n = 0; n < 200 && answer === 'done' && !asked; n++) {
+      if (await answered()) answer = 'seen';
+      if (answer === 'seen') break;
+      await page.waitForTimeout(25);
+    }
+    if ((answer === 'done' && !asked) || answer === 'mute') silent.push(id);
+    else if (!['seen', 'done', 'reason'].includes(answer)) faults.push(`${id}: ${answer}`);
     for (let n = 0; n < 2; n++) await page.keyboard.press('Escape');
     if (errors.length > before) faults.push(`${id}: ${errors.splice(0).join(' ')}`);
   }

@@ -24,7 +24,7 @@ test('a page setup is made once and prints a set of sheets, a view and a CAD dra
   await setups.getByRole('combobox', { name: /^Paper/ }).selectOption('a4');
   await setups.getByRole('combobox', { name: /^Scale/ }).selectOption({ label: '1 : 2' });
   await setups.getByRole('button', { name: 'Close' }).last().click();
-  expect(await sets.getByLabel('Page setup').evaluate((field: HTMLSelectElement) => field.value)).toBe('Half size');
+  await expect.poll(() => sets.getByLabel('Page setup').evaluate((field: HTMLSelectElement) => field.value)).toBe('Half size');
   const pdf = await given(page, () => sets.getByRole('button', { name: 'Write the set' }).click());
   expect(pdf.toString('latin1')).toMatch(/\/MediaBox \[0 0 841\.\d+ 595\.\d+\]/);
 
