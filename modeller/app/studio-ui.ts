@@ -37,6 +37,7 @@ import { askName, createInfo, createOutline, createScenes, createTags, type Pane
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
+import { createSun } from './sun-ui';
 import { createVariables } from './variables-ui';
 import './wexlan.css';
 
@@ -132,7 +133,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  const panels = () => [info, outline, tags, scenes, variables];
+  const panels = () => [info, outline, tags, scenes, variables, sun];
   const refresh = () => {
     for (const panel of panels()) panel.refresh();
     drawTrail();
@@ -245,6 +246,23 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const variables = createVariables(panelHost, async () => {
     const [file] = await host.openFile([{ description: 'CSV', extensions: ['.csv', '.txt'] }]);
     return file ? file.text() : null;
+  });
+  let sunMoves = false;
+  const sun = createSun({
+    sun: () => model.sun,
+    shadows: () => view.style.shadows,
+    setShadows: (on) => desk.setStyle({ shadows: on }),
+    show(next, done) {
+      if (!sunMoves) {
+        tools.drop();
+        model.begin();
+      }
+      sunMoves = !done;
+      model.preview((m) => (m.sun = next), []);
+      if (done) model.commit(t('wexlan.undo.sun'));
+      view.invalidate();
+      if (done) settled();
+    },
   });
   tools = new Tools(toolHost, makeTool);
 
@@ -454,12 +472,18 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     },
     setStyle(style: Partial<ViewStyle>) {
       Object.assign(view.style, style);
+      sun.refresh();
       view.invalidate();
       workspace?.refresh();
     },
     keepScene: () => panelHost.keepScene(),
     addTag: () => tags.add(),
-    report: () => openReport(model, units),
+    report: () =>
+      openReport(model, units, (items) => {
+        tools.set('select');
+        setPath([]);
+        setSel(items);
+      }),
     async import() {
       const [file] = await host.openFile([{ description: t('wexlan.import.about'), extensions: IMPORTED }]);
       if (file) await bring(file);
@@ -546,6 +570,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         { id: 'tags', label: 'wexlan.panel.tags', side: 'right', icon: 'tag', element: tags.element, with: 'outline' },
         { id: 'scenes', label: 'wexlan.panel.scenes', side: 'right', icon: 'camera', element: scenes.element, with: 'outline' },
         { id: 'variables', label: 'wexlan.panel.variables', side: 'right', icon: 'variable', element: variables.element, with: 'outline' },
+        { id: 'sun', label: 'wexlan.panel.sun', side: 'right', icon: 'sun', element: sun.element, with: 'outline' },
       ],
       commands,
       problems: createProblems('wexlan'),

@@ -12,6 +12,7 @@ import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
+import { cleanSun, type SunTime } from './sun';
 import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
 
 export interface Tag {
@@ -76,6 +77,7 @@ export class Model {
   scenes: Scene[] = [];
   section: Section | null = null;
   sectionBox: SectionBox | null = null;
+  sun: SunTime | null = null;
   variables: Variable[] = [];
   folders: Folder[] = [];
   nextId = 1;
@@ -96,7 +98,7 @@ export class Model {
 
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
-    [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.nextId] = [[], [], [], [], null, null, 1];
+    [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, null, 1];
     this.dims = new Map();
     this.guides = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
@@ -248,8 +250,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, folders, section, sectionBox } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, section, sectionBox, sun } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -272,7 +274,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, folders, section, sectionBox, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, dims, guides } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -291,6 +293,7 @@ export class Model {
     this.folders = cleanFolders(folders);
     this.section = cleanSection(section);
     this.sectionBox = cleanBox(sectionBox);
+    this.sun = cleanSun(sun);
     const end = (value: unknown): DimEnd | null => {
       const each = record(value);
       if (!isPoint(each.p)) return null;

@@ -19,6 +19,7 @@ test('a report measures what is placed, by tag and by colour', () => {
   expect(close(buildReport(model, 'tag'))).toEqual([['Walls', 30, 9, 2], ['', 13, 2, 1]]);
   expect(close(buildReport(model, 'colour'))).toEqual([['#aa0000', 34, 10, 2], ['', 9, 1, 1]]);
   expect(buildReport(model, 'tag')).toMatchObject({ solids: 3, loose: 1 });
+  expect(buildReport(model, 'tag').rows.map(({ items }) => items.map(({ t }) => t).join(''))).toEqual(['ii', 'fi']);
   expect(buildReport(model, 'tag', true).volume).toBeCloseTo(12);
   model.tags = [{ name: 'Walls', hidden: true }];
   expect(buildReport(model, 'tag').volume).toBeCloseTo(2);

@@ -1,6 +1,7 @@
 /// How much of what: areas and volumes of all that is placed, summed by tag or by colour.
 
 import { type Def, type Face, loopPoints } from '../geometry/def';
+import type { Item } from '../geometry/selection';
 import { solidInfo } from '../geometry/surface';
 import { applyDir, cross, det3, dot, IDENT, length, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { Model } from './model';
@@ -13,6 +14,7 @@ export interface ReportRow {
   area: number; // m²
   volume: number; // m³
   solids: number;
+  items: Item[]; // of the model itself, that hold what is counted
 }
 export interface Report {
   rows: ReportRow[];
@@ -53,7 +55,7 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
   const rows = new Map<string, ReportRow>();
   const total: Omit<Report, 'rows'> = { area: 0, volume: 0, solids: 0, loose: 0 };
   const row = (key: string): ReportRow => {
-    if (!rows.has(key)) rows.set(key, { key, area: 0, volume: 0, solids: 0 });
+    if (!rows.has(key)) rows.set(key, { key, area: 0, volume: 0, solids: 0, items: [] });
     return rows.get(key)!;
   };
   const away = new Set(hidden ? [] : model.tags.filter((tag) => tag.hidden).map(({ name }) => name));
@@ -69,7 +71,7 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
     return known.get(def)!;
   };
 
-  const take = (def: Def, m: Matrix, tag: string, colour: string, depth: number) => {
+  const take = (def: Def, m: Matrix, tag: string, colour: string, depth: number, top: number | null) => {
     const { areas, volume: inside } = own(def);
     const scale = scaleOf(m);
     const placed = scale === null ? areasOf(def, m) : new Map([...areas].map(([key, area]) => [key, area * scale * scale]));
@@ -78,7 +80,10 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
     let best = { key: '', area: 0 };
     for (const [paint, area] of placed) {
       const key = by === 'tag' ? tag : paint || colour;
-      row(key).area += area;
+      const into = row(key);
+      into.area += area;
+      if (top === null) for (const [id, face] of def.faces) if ((face.color ?? '') === paint && (hidden || !face.hidden)) into.items.push({ t: 'f', id });
+      if (top !== null && into.items.at(-1)?.id !== top) into.items.push({ t: 'i', id: top });
       total.area += area;
       if (area > best.area + ALIKE * Math.max(1, best.area)) best = { key, area };
     }
@@ -90,11 +95,11 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
       }
     }
     if (depth >= DEEPEST) return;
-    for (const inst of def.insts.values()) {
+    for (const [id, inst] of def.insts) {
       const next = model.def(inst.def);
-      if (next && (hidden || !(inst.hidden || away.has(inst.tag ?? '')))) take(next, mmul(m, inst.m), inst.tag ?? tag, inst.color ?? colour, depth + 1);
+      if (next && (hidden || !(inst.hidden || away.has(inst.tag ?? '')))) take(next, mmul(m, inst.m), inst.tag ?? tag, inst.color ?? colour, depth + 1, top ?? id);
     }
   };
-  take(model.root, IDENT, '', '', 0);
+  take(model.root, IDENT, '', '', 0, null);
   return { ...total, rows: [...rows.values()].sort((a, b) => Number(!a.key) - Number(!b.key) || b.area - a.area) };
 }

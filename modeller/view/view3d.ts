@@ -17,6 +17,7 @@ import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { add, apply, applyDir, distance, length, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
+import { wayToSun } from '../model/sun';
 import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
 import { type Colours, readColours } from './colours';
@@ -180,13 +181,16 @@ export class View3D {
 
   /// The sun's shadows on the model and on the ground below it.
   private shade(box: { min: Vec3; max: Vec3 } | null): void {
-    const on = this.style.shadows && this.style.mode === 'shaded' && !!box;
+    const wanted = this.style.shadows && this.style.mode === 'shaded' && !!box;
+    const way = wanted && this.model.sun ? wayToSun(this.model.sun) : SUN;
+    const on = wanted && way !== null;
     this.floor.visible = this.sun.castShadow = on;
+    this.sun.visible = way !== null; // at night only the sky gives light
     if (!on) return;
     const centre = scale(add(box.min, box.max), 0.5);
     const reach = Math.max(0.1, distance(box.min, box.max));
     this.sun.target.position.set(...centre);
-    this.sun.position.set(...add(centre, SUN, reach * 2));
+    this.sun.position.set(...add(centre, way, reach * 2));
     const { camera } = this.sun.shadow;
     Object.assign(camera, { left: -reach, right: reach, top: reach, bottom: -reach, near: reach * 0.1, far: reach * 6 });
     camera.updateProjectionMatrix();

@@ -76,7 +76,8 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await report.getByLabel('Count what is hidden').check();
   await expect.poll(() => report.getByRole('row', { name: /^Later/ }).count()).toBe(1);
   await app.look('wexlan-report');
-  await page.keyboard.press('Escape');
+  await report.getByRole('button', { name: 'No tag' }).click();
+  await expect.poll(() => page.locator('.wexlan-info').first().innerText()).toContain('Group');
 
   // the page is lost: the next one offers the model as it was
   const { text } = await app.info();

@@ -2,7 +2,7 @@
 /// place, a box that cuts, and shadows.
 
 import { expect, test } from 'vitest';
-import { command } from '../harness';
+import { command, showPanel } from '../harness';
 import { openWexlan } from './drive';
 
 test('a typed dimension resizes a box, and words are written, changed, undone and kept', async () => {
@@ -61,6 +61,14 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
     model.load(JSON.parse(json));
     return JSON.stringify(model.toJSON());
   }, text)).toBe(text);
+  await showPanel(page, 'Sun');
+  await page.getByRole('slider', { name: 'Sun time' }).fill('16.5');
+  await page.getByRole('textbox', { name: 'Date' }).fill('2026-12-21');
+  const sun = () => page.evaluate(() => globalThis.wexlanApp!.model.sun);
+  await expect.poll(sun).toMatchObject({ month: 12, day: 21, hour: 16.5 });
+  await expect.poll(() => page.getByText('The sun is down.').isVisible()).toBe(true);
+  await page.getByRole('slider', { name: 'Sun time' }).fill('14');
+  await app.look('wexlan-sun');
   await command(page, 'Remove section');
   await expect.poll(side).toBeUndefined();
   await app.look('wexlan-shadows');

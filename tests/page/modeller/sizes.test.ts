@@ -21,7 +21,7 @@ test('a rectangle is drawn with a named size, which a table brings up to date', 
   const box = () => page.evaluate(() => globalThis.wexlanApp!.model.box()?.max);
   await expect.poll(box).toEqual([4, 2, 0]);
 
-  await expect.poll(() => page.locator('.wexlan-info').innerText()).toContain('Width');
+  await expect.poll(() => page.locator('.wexlan-info').first().innerText()).toContain('Width');
 
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'From a table' }).click();
