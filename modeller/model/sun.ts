@@ -1,6 +1,6 @@
 /// When and where the sun shines on a model. Hours are those of the sun: at 12 it stands highest.
 
-import { dayOfYear, sunAt } from '../../engines/solar/sun';
+import { dayOfYear, sunAt } from '../../engines/solar';
 import type { Vec3 } from '../geometry/vec';
 
 export interface SunTime {
