@@ -23,6 +23,7 @@ import type { Overlay } from '../tools/tool';
 import { type Colours, readColours } from './colours';
 import { drawnOf, forget } from './geometry';
 import { drawOverlay } from './overlay';
+import { capOf } from './caps';
 import { boxLines, isWithin, PickScene, shapeOf } from './scene';
 
 export interface ViewStyle {
@@ -55,6 +56,8 @@ export class View3D {
   private readonly eye = new RenderCamera();
   private readonly world = new Group();
   private readonly chosen = new Group();
+  private readonly caps = new Group();
+  private capped = '';
   private readonly ground = new Group();
   private readonly sky = new HemisphereLight(0xffffff, 0xb9b4aa, 1.9);
   private readonly sun = new DirectionalLight(0xffffff, 1.4);
@@ -81,7 +84,7 @@ export class View3D {
     this.marks.className = 'wexlan-marks';
     host.append(this.canvas, this.marks);
     this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
-    this.scene3.add(this.ground, this.world, this.chosen, this.sky, this.sun);
+    this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.sky, this.sun);
     this.sun.position.set(...SUN);
     this.renderer.shadowMap.enabled = true;
     this.sun.shadow.mapSize.set(2048, 2048);
@@ -123,7 +126,7 @@ export class View3D {
         this.ground.add(new LineSegments2(geometry, new LineMaterial({ color, linewidth: side > 0 ? 1.4 : 1, transparent: true, opacity: side > 0 ? 0.9 : 0.3, depthWrite: false, clipping: false })));
       }
     });
-    this.built = '';
+    this.built = this.capped = '';
     this.invalidate();
   }
 
@@ -172,11 +175,40 @@ export class View3D {
     this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
     const { section } = model;
     const cuts = [section, ...boxPlanes(model.sectionBox)].filter((each) => each !== null);
+    this.cap(this.style.section ? cuts : []);
     this.renderer.clippingPlanes = this.style.section ? cuts.map(({ p, n }) => new Plane(new Vector3(...n).negate(), n[0] * p[0] + n[1] * p[1] + n[2] * p[2] + 1e-6)) : [];
     this.shade(box);
     this.renderer.render(this.scene3, this.eye);
     this.drawMarks();
     this.afterFrame?.();
+  }
+
+  /// Fills what the cuts go through, anew when they or the model changed.
+  private cap(cuts: readonly Section[]): void {
+    const { model, materials, style } = this;
+    const key = cuts.length ? [model.version, JSON.stringify(cuts), style.mode, this.colours.dark].join('|') : '';
+    if (key === this.capped) return;
+    this.capped = key;
+    for (const each of this.caps.children) (each as Mesh).geometry.dispose();
+    this.caps.clear();
+    const box = model.box();
+    if (!cuts.length || !box) return;
+    const hair = Math.max(1e-5, distance(box.min, box.max) * 2e-6);
+    const [fill, lines]: [number[], number[]] = [[], []];
+    model.walkShown((def, m) => {
+      for (const cut of cuts) {
+        const found = capOf({ def, m }, cut, hair);
+        for (const value of found.fill) fill.push(value);
+        for (const value of found.lines) lines.push(value);
+      }
+    });
+    if (fill.length && style.mode !== 'wire') {
+      const geometry = new BufferGeometry();
+      geometry.setAttribute('position', new Float32BufferAttribute(fill, 3));
+      this.caps.add(new Mesh(geometry, materials.cap));
+    }
+    if (lines.length) this.caps.add(new LineSegments2(new LineSegmentsGeometry().setPositions(lines), materials.capEdge));
+    for (const each of this.caps.children) each.frustumCulled = false;
   }
 
   /// The sun's shadows on the model and on the ground below it.
@@ -405,6 +437,8 @@ function makeMaterials(c: Colours) {
     back: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind }),
     frontSeen: new MeshLambertMaterial({ vertexColors: true, side: FrontSide, ...behind, ...seen }),
     backSeen: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind, ...seen }),
+    cap: new MeshBasicMaterial({ color: c.cap, side: DoubleSide }),
+    capEdge: new LineMaterial({ color: c.ink, linewidth: 2.4, ...nearer }),
     edge: new LineMaterial({ color: c.ink, linewidth: 1.2 }),
     edgeFaint: new LineMaterial({ color: c.ink2, linewidth: 1, transparent: true, opacity: 0.4 }),
     selFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.35, depthWrite: false, ...before }),
