@@ -17,6 +17,11 @@ import { Versions } from './versions';
 /// Own commits are in the model already; those of others come from afar; undecided edits go off and on again.
 export type Origin = 'own' | 'remote' | 'rollback' | 'rebase';
 
+export interface Snapshot {
+  name: string;
+  bytes: Uint8Array; // the file
+}
+
 /// The model, as the session sees it.
 export interface ModelAdapter {
   /// Hands over what the person wrote and was not sent yet.
@@ -25,9 +30,9 @@ export interface ModelAdapter {
   /// What takes operations back, worked out from the model as it stands.
   invert(ops: Op[]): Op[];
   validate(ops: Op[]): string | null;
-  snapshot(): Uint8Array;
+  snapshot(): Snapshot;
   /// Opens a snapshot as the model.
-  load(snapshot: Uint8Array): Promise<void>;
+  load(snapshot: Snapshot): Promise<void>;
   /// The line numbers to use from now on.
   claim(from: number, to: number): void;
   /// After a batch: `by` are the others whose edits it brought.
@@ -144,7 +149,9 @@ export class LiveClient {
   private hasModel = false; // all of it has arrived
   private waits = false; // for the model
   private opening = false; // the application takes it
-  private pieces: Uint8Array[] = [];
+  private packedModel: PackedModel | null = null; // as it was last sent to somebody
+  private pieces: Promise<Uint8Array>[] = [];
+  private readonly asked = new Map<number, number>(); // who waits for the model to which of their requests
   private inbox: Incoming[] = [];
   private flushing = false;
   private pending: Pending[] = [];
@@ -365,7 +372,7 @@ export class LiveClient {
       case TAG.validate:
         return this.validate(whole(b.c), whole(b.n), readOps(b.ops));
       case TAG.want:
-        return void this.makeSnapshot(whole(b.for));
+        return void this.makeSnapshot(whole(b.for), whole(b.s));
     }
   }
 
@@ -416,16 +423,20 @@ export class LiveClient {
   private async receive(b: Envelope['b']): Promise<void> {
     const [i, of] = [whole(b.i), whole(b.of)];
     if (!this.waits || i !== this.pieces.length) return;
-    this.pieces.push(bytesOf(b.data));
+    const data = bytesOf(b.data);
+    // read while the next ones are on their way
+    const piece = b.enc === 'deflate' ? inflate(data) : Promise.resolve(data);
+    piece.catch(() => {}); // told below
+    this.pieces.push(piece);
     this.emit('receiving', this.pieces.length / of);
     if (this.pieces.length < of) return;
-    const data = joined(this.pieces);
+    const { pieces } = this;
     this.pieces = [];
     this.q = whole(b.q);
     this.hasModel = this.opening = true;
     this.waits = false;
     try {
-      await this.adapter.load(b.enc === 'deflate' ? await inflate(data) : data);
+      await this.adapter.load({ name: plain(b.name), bytes: joined(await Promise.all(pieces)) });
     } catch (error) {
       console.error(error);
       return this.finish('no-model');
@@ -607,38 +618,83 @@ export class LiveClient {
     this.send(TAG.valid, { c, n, ok: !reason, ...(reason && { reason }) });
   }
 
-  private async makeSnapshot(wantedBy: number): Promise<void> {
+  /// Sends the model to somebody in pieces, the first before the last are ready.
+  private async makeSnapshot(wantedBy: number, s: number): Promise<void> {
+    this.asked.set(wantedBy, s);
+    const { q, name, enc, pieces } = this.snapshotNow();
+    const of = pieces.length;
+    for (let i = 0; i < of; i++) {
+      const data = await pieces[i]();
+      if (this.asked.get(wantedBy) !== s || this.ended) return; // they came anew, and get it anew
+      this.send(TAG.snap, { for: wantedBy, s, q, i, of, name, enc, data });
+    }
+  }
+
+  /// The decided state. Many who join at once get the same.
+  private snapshotNow(): PackedModel {
     this.flush();
     this.adapter.flush();
-    this.takeOff();
-    let data: Uint8Array;
     const q = this.q + this.validated.size;
+    if (this.packedModel?.q === q) return this.packedModel;
+    this.takeOff();
     try {
-      data = this.adapter.snapshot();
+      const { name, bytes } = this.adapter.snapshot();
+      return (this.packedModel = { q, name, ...inPieces(bytes) });
     } finally {
       this.putBack();
       this.adapter.afterApply({ commits: 0, by: [], label: '' });
     }
-    const enc = data.length > 65_536 && typeof CompressionStream === 'function' ? 'deflate' : '';
-    this.send(TAG.snap, { for: wantedBy, q, enc, data: enc ? await deflate(data) : data });
   }
 }
 
-const through = async (bytes: Uint8Array, stream: CompressionStream | DecompressionStream): Promise<Uint8Array> =>
-  new Uint8Array(await new Response(new Blob([bytes as Uint8Array<ArrayBuffer>]).stream().pipeThrough(stream)).arrayBuffer());
+interface PackedModel {
+  q: number; // the last commit in it
+  name: string;
+  enc: string;
+  pieces: (() => Promise<Uint8Array>)[]; // to be taken one after the other
+}
 
-const deflate = (bytes: Uint8Array) => through(bytes, new CompressionStream('deflate'));
+const PIECE = 4 << 20; // bytes of the file
+const AT_ONCE = 4;
 
-const LARGEST_MODEL = 2 ** 31;
+/// A file in pieces of their own. Some are made ahead of the one that is asked for, beside each other.
+function inPieces(bytes: Uint8Array): Pick<PackedModel, 'enc' | 'pieces'> {
+  const enc = bytes.length > 65_536 && typeof CompressionStream === 'function' ? 'deflate' : '';
+  const of = Math.max(1, Math.ceil(bytes.length / PIECE));
+  const made: Promise<Uint8Array>[] = [];
+  let left: Uint8Array | null = bytes;
+  const makeTo = (end: number) => {
+    while (left && made.length < end) {
+      const piece = left.subarray(made.length * PIECE, (made.length + 1) * PIECE);
+      made.push(enc ? through(piece, new CompressionStream('deflate')) : Promise.resolve(piece));
+      if (made.length === of) left = null;
+    }
+  };
+  const pieces = Array.from({ length: of }, (_, i) => () => {
+    makeTo(Math.min(of, i + AT_ONCE));
+    return made[i];
+  });
+  return { enc, pieces };
+}
 
-/// Stops at a size that no model has: a few bytes can stand for very many.
+const stream = (bytes: Uint8Array) =>
+  new ReadableStream<BufferSource>({
+    start(to) {
+      to.enqueue(bytes as Uint8Array<ArrayBuffer>);
+      to.close();
+    },
+  });
+
+const through = async (bytes: Uint8Array, way: CompressionStream): Promise<Uint8Array> => new Uint8Array(await new Response(stream(bytes).pipeThrough(way)).arrayBuffer());
+
+/// Stops at the size of a piece: a few bytes can stand for very many.
 async function inflate(bytes: Uint8Array): Promise<Uint8Array> {
-  const reader = new Blob([bytes as Uint8Array<ArrayBuffer>]).stream().pipeThrough(new DecompressionStream('deflate')).getReader();
+  const reader = stream(bytes).pipeThrough(new DecompressionStream('deflate')).getReader();
   const parts: Uint8Array[] = [];
   let size = 0;
   for (let part = await reader.read(); !part.done; part = await reader.read()) {
     size += part.value.length;
-    if (size > LARGEST_MODEL) throw new Error('live: the model is too large');
+    if (size > PIECE) throw new Error('live: a piece of the model is too large');
     parts.push(part.value);
   }
   return joined(parts);

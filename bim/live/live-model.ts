@@ -3,15 +3,12 @@
 /// work and leaves what others have written beside it.
 
 import { Refusal } from '../../base/refusal';
-import { pack, unpack } from '../../formats/msgpack/msgpack';
 import type { IfcFile } from '../ifc/model';
 import type { EditorChange, IfcEditor, SharedSteps } from '../model/editor';
 import { type Journal, keepLine, openJournal } from '../write/journal';
 import type { EditKind, LiveClient, ModelAdapter, Refused } from './client';
-import { plain, recordOf } from './messages';
+import { plain } from './messages';
 import { applyOp, faultIn, invertOp, leftBehind, type LineState, type Op, opsBetween, refsWithin, reversed, sameValue, stateOf, touchedBy } from './operations';
-
-const SNAPSHOT = 1;
 
 /// What is needed of the model.
 export interface SharedModel {
@@ -235,16 +232,12 @@ export function createLive(options: LiveModelOptions): LiveModel {
       // saving writes some lines in another form for a moment, which is nobody's edit
       others = true;
       try {
-        return pack({ v: SNAPSHOT, name: model!.name, bytes: model!.editor.save() });
+        return { name: model!.name, bytes: model!.editor.save() };
       } finally {
         others = false;
       }
     },
-    async load(snapshot) {
-      const { v, bytes, name } = recordOf(unpack(snapshot));
-      if (v !== SNAPSHOT || !(bytes instanceof Uint8Array)) throw new Error('live snapshot: unknown format');
-      hook(await options.open(bytes, plain(name) || 'model.ifc'));
-    },
+    load: async ({ name, bytes }) => hook(await options.open(bytes, name || 'model.ifc')),
 
     claim(from, to) {
       if (from <= block[0]) return;

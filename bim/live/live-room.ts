@@ -139,6 +139,11 @@ export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}
       await until(() => ['live', 'ended'].includes(person.client.status));
       return person;
     },
+    /// A window that is gone without a word, with whatever it had not sent.
+    kill(person: Person): void {
+      people.splice(people.indexOf(person), 1);
+      person.client.finish('left');
+    },
     /// When everybody has everything.
     async settled(): Promise<void> {
       await until(() => people.every(({ client }) => client.status === 'live')).catch(() => {

@@ -8,7 +8,7 @@
 import { CLOSED } from '../../base/live-relay';
 import { hostHandshake, type HostHandshake } from './keys/handshake';
 import { KeyError, type SealedSession } from './keys/sealed';
-import { bytesOf, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
+import { type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
 import { type Op, readOps, touchedBy, type TouchedItem } from './operations';
 import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
 import { Versions } from './versions';
@@ -45,6 +45,7 @@ interface Member {
   blocks: [from: number, to: number][]; // line numbers to use
   presence: unknown;
   helper?: boolean;
+  asked: number; // times that the model was asked for
 }
 
 interface Connection {
@@ -84,7 +85,6 @@ const MOST_KEPT = 256 << 20; // bytes of them
 const LONGEST_PRESENCE = 65_536; // bytes
 const MOST_OPS = 200_000; // of one edit
 const CODE_TRIES = 10;
-const PIECE = 1 << 20;
 
 export class SessionHost {
   readonly id = toB64url(crypto.getRandomValues(new Uint8Array(12)));
@@ -211,7 +211,7 @@ export class SessionHost {
       if (other !== member && other.presence && this.hears(member)) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
     }
     this.tell(member, 'here');
-    if (!hasModel) this.toHost(TAG.want, { for: peer.c });
+    if (!hasModel) this.toHost(TAG.want, { for: peer.c, s: ++member.asked });
     else if (member.ready) {
       for (const { q, bytes } of this.log) if (q > seen) this.raw(connection, bytes);
       for (const { refusal } of member.refusals.slice(whole(b.heard))) this.to(connection, TAG.refused, refusal);
@@ -222,7 +222,7 @@ export class SessionHost {
     const c = this.members.size + 1;
     const kid = toB64url(crypto.getRandomValues(new Uint8Array(9)));
     const rejoin: Rejoin = { secret: crypto.getRandomValues(new Uint8Array(32)), context: CONTEXT.rejoin + kid, kid };
-    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null };
+    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null, asked: 0 };
     this.members.set(c, member);
     this.ways.set(kid, { ...rejoin, role, member });
     this.giveIds(member);
@@ -302,18 +302,17 @@ export class SessionHost {
       return;
     }
     if (t === TAG.valid && isHost) return this.verdict(whole(b.c), whole(b.n), b.ok === true);
-    if (t === TAG.snap && isHost) return this.deliver(this.members.get(whole(b.for)), whole(b.q), bytesOf(b.data), plain(b.enc));
+    if (t === TAG.snap && isHost) return this.deliver(this.members.get(whole(b.for)), b);
   }
 
-  /// Sends the model in pieces, then what was committed after it.
-  private deliver(member: Member | undefined, q: number, data: Uint8Array, enc: string): void {
+  /// Passes a piece of the model on, and after the last one what was committed meanwhile.
+  private deliver(member: Member | undefined, { s, q, i, of, name, enc, data }: Envelope['b']): void {
     const connection = member?.connection;
-    if (!member || !connection || member.ready) return;
-    const of = Math.max(1, Math.ceil(data.length / PIECE));
-    for (let i = 0; i < of; i++) this.to(connection, TAG.model, { i, of, q, enc, bytes: data.length, data: data.subarray(i * PIECE, (i + 1) * PIECE) });
-    if (this.options.copies) return;
+    if (!member || !connection || member.ready || whole(s) !== member.asked) return;
+    this.to(connection, TAG.model, { q, i, of, name, enc, data });
+    if (this.options.copies || whole(i) + 1 < whole(of)) return;
     member.ready = true;
-    for (const entry of this.log) if (entry.q > q) this.raw(connection, entry.bytes);
+    for (const entry of this.log) if (entry.q > whole(q)) this.raw(connection, entry.bytes);
   }
 
   // ---- edits

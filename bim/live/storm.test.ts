@@ -1,4 +1,5 @@
-/// Several people edit one building at random while connections break. `LIVE_STORM` is how many seconds it goes on.
+/// Several people edit one building at random while connections break and windows are killed. `LIVE_STORM` is how many
+/// seconds it goes on.
 
 import { expect, test } from 'vitest';
 import { Refusal } from '../../base/refusal';
@@ -7,6 +8,7 @@ import { dangling, randomEdit, randomFrom } from '../model/random-edits';
 import { linesOf, liveRoom, type Person } from './live-room';
 
 const SECONDS = Number(process.env.LIVE_STORM ?? 3);
+const KILLS = Math.max(3, SECONDS / 10);
 const SEED = Number(process.env.LIVE_SEED ?? Date.now() % 1e6);
 
 test(`afterwards all hold the same lines, and nothing decided is missing (seed ${SEED})`, { timeout: SECONDS * 1000 + 60_000 }, async () => {
@@ -33,6 +35,8 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
   const began = performance.now();
   const until = began + SECONDS * 1000;
   let late: Promise<Person> | null = null; // comes while the others work
+  let killed = 0;
+  let known = 0; // the last commit that a killed window had
   let steps = 0;
   let undone = 0;
 
@@ -50,9 +54,12 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
   };
   while (performance.now() < until) {
     for (const person of room.people) if (person.live.model && random() < 0.3) act(person);
-    if (!late && performance.now() > (began + until) / 2) {
+    if (!joining && performance.now() > began + ((killed + 1) * (until - began)) / KILLS && room.people.length > 2) {
+      const gone = room.people[1 + Math.floor(random() * (room.people.length - 1))];
+      known = Math.max(known, gone.client.q);
+      room.kill(gone);
       joining = true;
-      late = room.join('Eva').finally(() => (joining = false));
+      late = room.join(`Eva ${++killed}`).finally(() => (joining = false));
     }
     if (random() < 0.02) room.network.breakOne(random);
     if (random() < 0.05) room.network.held = true;
@@ -63,6 +70,8 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
   room.network.release();
   await late;
   await room.settled();
+  expect(killed).toBeGreaterThan(0);
+  expect(room.host.client.q).toBeGreaterThanOrEqual(known);
 
   const [host, ...guests] = room.people.map(({ editor }) => linesOf(editor));
   for (const lines of guests) expect(lines).toEqual(host);
