@@ -23,6 +23,24 @@ export function fitted({ x0, y0, x1, y1 }: { x0: number; y0: number; x1: number;
   return { x: start(x0, x1, width), y: start(y0, y1, height), s };
 }
 
+export type Box = readonly [x0: number, y0: number, x1: number, y1: number];
+const GAP = 20;
+
+/// The place nearest to the wanted one where a box of a size covers no other.
+export function freePlace([x, y]: readonly [number, number], [width, height]: readonly [number, number], boxes: readonly Box[]): [number, number] {
+  const free = ([px, py]: readonly [number, number]) => boxes.every(([x0, y0, x1, y1]) => px >= x1 + GAP || px + width + GAP <= x0 || py >= y1 + GAP || py + height + GAP <= y0);
+  const columns = [x, ...boxes.flatMap(([x0, , x1]) => [x1 + GAP, x0 - GAP - width])];
+  const rows = [y, ...boxes.flatMap(([, y0, , y1]) => [y1 + GAP, y0 - GAP - height])];
+  const places = columns.flatMap((px) => rows.map((py): [number, number] => [px, py])).filter(free);
+  return places.sort((a, b) => Math.hypot(a[0] - x, a[1] - y) - Math.hypot(b[0] - x, b[1] - y))[0] ?? [x, y];
+}
+
+/// The view moved as little as shows a box of the canvas.
+export function showing({ x, y, s }: View, [x0, y0, x1, y1]: Box, [width, height]: readonly [number, number]): View {
+  const shift = (from: number, to: number, room: number) => (from < GAP ? GAP - from : Math.min(0, Math.max(GAP - from, room - GAP - to)));
+  return { x: x + shift(x + x0 * s, x + x1 * s, width), y: y + shift(y + y0 * s, y + y1 * s, height), s };
+}
+
 /// A value in a few letters.
 export function short(value: unknown, within = 0): string {
   if (value === undefined || value === null) return '—';

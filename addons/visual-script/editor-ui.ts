@@ -3,7 +3,7 @@
 
 import type { HalvynApi, PanelHandle } from '../../shell/addons/api';
 import { download, iconButton, make, pick } from '../scripts/dom';
-import { fitted, short, type View, zoomed } from './canvas';
+import { type Box, fitted, freePlace, short, showing, type View, zoomed } from './canvas';
 import { cleaned, connect, type Graph, type GraphNode, type Kept, nextId, readGraph, runGraph, type Values } from './graph';
 import { CATEGORIES, demo, LIBRARY, type LibraryInput, type LibraryNode } from './nodes';
 import './visual-script.css';
@@ -100,8 +100,9 @@ export function makeEditor(api: HalvynApi): PanelHandle {
     const { left, top } = canvas.getBoundingClientRect();
     return [(clientX - left - view.x) / view.s, (clientY - top - view.y) / view.s];
   };
+  const extent = ({ id, x, y }: { id: string; x: number; y: number }): Box => [x, y, x + boxOf.get(id)!.offsetWidth, y + boxOf.get(id)!.offsetHeight];
   const fit = (least?: number) => {
-    const boxes = graph.nodes.map(({ id, x, y }) => [x, y, x + boxOf.get(id)!.offsetWidth, y + boxOf.get(id)!.offsetHeight]);
+    const boxes = graph.nodes.map(extent);
     if (!boxes.length || !canvas.clientWidth) return;
     const [x0, y0, x1, y1] = [0, 1, 2, 3].map((i) => Math[i < 2 ? 'min' : 'max'](...boxes.map((box) => box[i])));
     look(fitted({ x0, y0, x1, y1 }, [canvas.clientWidth, canvas.clientHeight], least));
@@ -279,13 +280,15 @@ export function makeEditor(api: HalvynApi): PanelHandle {
     if (!library.has(type)) return;
     const [x, y] = [(canvas.clientWidth / 2 - view.x) / view.s - 90, (canvas.clientHeight / 3 - view.y) / view.s].map(Math.round);
     const id = nextId(graph);
-    // one that is added after another does not hide it
-    const taken = (dx: number) => graph.nodes.some((node) => node.x === x + dx && node.y === y + dx);
-    let aside = 0;
-    while (taken(aside)) aside += 20;
-    graph.nodes.push({ id, type, x: x + aside, y: y + aside, v: {} });
+    const others = graph.nodes.map(extent);
+    const added = { id, type, x, y, v: {} };
+    graph.nodes.push(added);
+    redraw(); // its size is known then
+    const { offsetWidth, offsetHeight } = boxOf.get(id)!;
+    [added.x, added.y] = freePlace([x, y], [offsetWidth, offsetHeight], others);
     save();
     redraw();
+    look(showing(view, extent(added), [canvas.clientWidth, canvas.clientHeight]));
     boxOf.get(id)!.focus({ preventScroll: true });
   };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitted, short, zoomed } from './canvas';
+import { fitted, freePlace, short, showing, zoomed } from './canvas';
 import { cleaned, connect, type Graph, type Kept, readGraph, runGraph } from './graph';
 import { demo, LIBRARY } from './nodes';
 
@@ -95,6 +95,17 @@ test('a wire that closes a circle is refused, and a graph that has one does not 
   expect(graph.links.filter(({ to }) => to === 'n3')).toEqual([{ from: 'n1', out: 'value', to: 'n3', in: 'points' }]);
   graph.links.push({ from: 'n3', out: 'walls', to: 'n2', in: 'corner' }, { from: 'n2', out: 'points', to: 'n3', in: 'height' });
   await expect(runGraph(graph, LIBRARY, { draw: () => Promise.reject(new Error('drawn')) })).rejects.toThrow('loop');
+});
+
+test('a new node covers no other, and is seen', () => {
+  const others = [[0, 0, 100, 100], [120, 0, 220, 100]] as const;
+  expect(freePlace([500, 0], [100, 50], others)).toEqual([500, 0]);
+  expect(freePlace([90, 70], [100, 50], others)).toEqual([90, 120]);
+  expect(freePlace([110, 40], [100, 400], others)).toEqual([110, 120]);
+  const view = { x: 0, y: 0, s: 1 };
+  expect(showing(view, [30, 30, 130, 80], [400, 300])).toEqual(view);
+  expect(showing(view, [350, -50, 450, 50], [400, 300])).toEqual({ x: -70, y: 70, s: 1 });
+  expect(showing(view, [30, 30, 130, 900], [400, 300])).toEqual({ x: 0, y: -10, s: 1 }); // its head counts
 });
 
 test('a file is taken without what it can’t hold', () => {
