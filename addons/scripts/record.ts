@@ -21,9 +21,10 @@ interface Wall {
   guid: string;
   a: Point;
   b: Point;
-  curved?: boolean;
+  through?: Point; // of a curved one: the middle of its arc
   type: string;
   height: number;
+  exterior?: 'left' | 'right';
   openings: Opening[];
   level: string; // GlobalId
   levelName: string;
@@ -38,6 +39,12 @@ interface Placed {
   level: string; // GlobalId
 }
 
+interface GridLine {
+  tag: string;
+  a: Point;
+  b: Point;
+}
+
 interface Level {
   name: string;
   guid: string;
@@ -50,7 +57,7 @@ export interface Snapshot {
   walls: Wall[];
   placed: Placed[];
   types: Record<string, number>; // elements by class
-  grids: string[];
+  grids: GridLine[];
 }
 
 export interface Step {
@@ -98,7 +105,7 @@ export function createRecorder(call: Call): Recorder {
 }
 
 async function snapshot(call: Call): Promise<Snapshot> {
-  const { levels = [], types = {}, grids = [] } = (await call('model_describe', {})) as unknown as Partial<Snapshot>;
+  const { levels = [], types = {} } = (await call('model_describe', {})) as unknown as Partial<Snapshot>;
   const walls: Wall[] = [];
   const placed: Placed[] = [];
   /// All of a list, which comes in parts.
@@ -114,7 +121,9 @@ async function snapshot(call: Call): Promise<Snapshot> {
     walls.push(...(await whole<Wall>('walls_list', 'walls', guid)).map((wall) => ({ ...wall, level: guid, levelName: name })));
     placed.push(...(await whole<Placed>('placed_list', 'elements', guid)).map((each) => ({ ...each, level: guid })));
   }
-  return { levels: levels.map(({ name, guid, elevation, height }) => ({ name, guid, elevation: elevation ?? 0, height })), walls, placed, types, grids: [...grids] };
+  // they serve all levels
+  const { elements: grids = [] } = levels.length ? ((await call('line_elements_list', { kind: 'grid', level: levels[0].guid })) as { elements?: GridLine[] }) : {};
+  return { levels: levels.map(({ name, guid, elevation, height }) => ({ name, guid, elevation: elevation ?? 0, height })), walls, placed, types, grids };
 }
 
 // ---- what changed
@@ -151,7 +160,7 @@ export function chainsOf(walls: readonly Wall[]): Wall[][] {
     const chain = [next];
     for (;;) {
       const last = chain[chain.length - 1];
-      const at = left.findIndex((wall) => wall.level === last.level && (wall.type ?? '') === (last.type ?? '') && sameSize(wall.height, last.height) && near(wall.a, last.b));
+      const at = left.findIndex((wall) => wall.level === last.level && (wall.type ?? '') === (last.type ?? '') && wall.exterior === last.exterior && sameSize(wall.height, last.height) && near(wall.a, last.b));
       if (at < 0) break;
       chain.push(...left.splice(at, 1));
     }
@@ -181,6 +190,8 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
   };
 
   steps.push(...levelSteps(before.levels, after.levels));
+  const lines = after.grids.filter(({ tag }) => !before.grids.some((line) => line.tag === tag)).map(({ tag, a, b }) => ({ tag, a, b }));
+  if (lines.length) steps.push({ tool: 'grid_add', args: { level: nameOf(after.levels[0].guid), lines } });
 
   // what went, and what a tool draws anew in its place
   const now = new Set(after.walls.map(({ guid }) => guid));
@@ -202,13 +213,12 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
   if (!late) steps.push(...deletion);
 
   const fresh = after.walls.filter(({ guid }) => !known.has(guid));
-  const curved = fresh.filter((wall) => wall.curved);
-  if (curved.length) comments.push(`${counted(curved.length, 'curved wall')} can't be drawn by a tool: draw them by hand.`);
-  for (const [i, chain] of chainsOf(fresh.filter((wall) => !wall.curved)).entries()) {
-    const [{ a, level, type, height }] = chain;
+  for (const [i, chain] of chainsOf(fresh).entries()) {
+    const [{ a, level, type, height, exterior }] = chain;
     const closed = chain.length > 2 && near(chain[chain.length - 1].b, a);
     const points = [a, ...chain.map(({ b }) => b)];
-    const step: Step = { tool: 'walls_add', args: { level: nameOf(level), points: closed ? points.slice(0, -1) : points, ...(closed && { closed }), type, ...(!sameSize(height, usualHeight(level)) && { height }) } };
+    const curves = chain.flatMap(({ through }, k) => (through ? [{ wall: k, through }] : []));
+    const step: Step = { tool: 'walls_add', args: { level: nameOf(level), points: closed ? points.slice(0, -1) : points, ...(closed && { closed }), type, ...(!sameSize(height, usualHeight(level)) && { height }), ...(exterior === 'left' && { exterior }), ...(curves.length && { curves }) } };
     steps.push(step);
     chain.forEach(({ guid }, k) => {
       named.set(guid, new Reference(`walls${i + 1}[${k}]`));
@@ -235,8 +245,7 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
       const then = openingsThen.get(guid);
       const size = { width, height, ...(sill !== undefined && { sill }) };
       if (!then) {
-        if (wall.curved && !known.has(wall.guid)) comments.push(`A ${kind} stands in a curved wall: place it by hand.`);
-        else steps.push({ tool: 'opening_add', args: { wall: wallRef(wall.guid), kind, offset, ...size, type } });
+        steps.push({ tool: 'opening_add', args: { wall: wallRef(wall.guid), kind, offset, ...size, type } });
         continue;
       }
       const other = Object.entries({ offset, ...size }).filter(([key, value]) => !sameSize(value, then.opening[key as 'offset']));
@@ -251,8 +260,6 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
   for (const { guid, name } of before.levels) if (!after.levels.some((level) => level.guid === guid)) steps.push({ tool: 'level_remove', args: { level: name.trim() || guid } });
 
   // what no tool does
-  const grids = after.grids.filter((tag) => !before.grids.includes(tag));
-  if (grids.length) comments.push(`Grid lines were drawn (${grids.join(', ')}): wj.grid_add draws some.`);
   const parts = new Set(added.flatMap(({ tool }) => PARTS[tool] ?? []));
   for (const [cls, n] of Object.entries(after.types)) {
     const drawn = (list: readonly Placed[]) => list.filter((each) => each.class === cls).length;

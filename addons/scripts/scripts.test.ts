@@ -138,6 +138,22 @@ wj.opening_add(wall=walls1[0], kind="door", offset=500, width=900, height=2100, 
   expect(mixed).not.toContain('closed');
 });
 
+test('curved walls, their outer side and grid lines are drawn again', async () => {
+  let drawn = false;
+  const recorder = createRecorder(async (tool) => {
+    if (tool === 'model_describe') return { levels: [{ name: 'Ground', guid: 'g', elevation: 0, height: 3000 }], types: {} };
+    if (tool === 'line_elements_list') return { elements: drawn ? [{ guid: 'x', tag: 'A', a: [0, 0], b: [9000, 0] }] : [] };
+    const walls = drawn ? [{ ...wall('1', [0, 0], [4000, 0]), exterior: 'left' }, { ...wall('2', [4000, 0], [4000, 4000]), exterior: 'left', through: [6000, 2000] }] : [];
+    return { walls, elements: [], total: walls.length };
+  });
+  await recorder.start();
+  drawn = true;
+  expect((await recorder.stop()).calls).toEqual([
+    { tool: 'grid_add', args: { level: 'Ground', lines: [{ tag: 'A', a: [0, 0], b: [9000, 0] }] } },
+    { tool: 'walls_add', args: { level: 'Ground', points: [[0, 0], [4000, 0], [4000, 4000]], type: 'ext', exterior: 'left', curves: [{ wall: 1, through: [6000, 2000] }] } },
+  ]);
+});
+
 test('what was there before is found again by its place', async () => {
   const old = [wall('1', [0, 0], [4000, 0]), wall('2', [0, 0], [0, 4000], [door('x')])];
   const text = await recorded(old, [old[0], wall('2', [0, 0], [0, 4000], [door('x', 700), door('y', 2000)])]);

@@ -2,6 +2,7 @@
 /// furniture and massing. Lengths are millimetres in the plan of the level concerned. Each change is one undo step.
 
 import type { JsonSchema } from '../../../base/json-schema';
+import { arcMid, bulgeThrough } from '../../../base/arcs';
 import { distance, polygonArea, type Point } from '../../../base/plane';
 import { type Fields, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
 import { addMassOption, developOption, readOptionSets, removeMassOption, renameOption, setCurrentOption } from '../../building/massing/mass-options';
@@ -13,7 +14,7 @@ import { writerOf } from '../../core/writer-of';
 import { placeDrawnFloor } from '../../floors/floor-ops';
 import { placeItems } from '../../library/placed';
 import { gridLayout } from '../../model/grid-lines';
-import { placeGrid, readGrids } from '../../model/grids';
+import { type NewGridLine, placeGrid, readGrids } from '../../model/grids';
 import { levelHigher, readLevels } from '../../model/levels';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { changeOpening, placeOpening } from '../../walls/openings/opening-ops';
@@ -70,17 +71,25 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
       title: 'Add walls',
       description: 'Draws walls from point to point. They reach the next level up, or are as high as their own where there is none. Rooms come by themselves where walls close. Give the corners anticlockwise, and exterior faces look outwards.',
       after: ['model_describe'],
-      inputSchema: input({ level, points: points(2, 'Corners, on the middle of the walls'), closed: { type: 'boolean', default: false, description: 'true = also from the last point back to the first' }, height: mm('A height of their own', 1), type: typeOf('the walls', WALL_TYPES) }, ['points']),
-      async run({ level: named, points: given, closed, height, type = WALL_TYPES[0].key }) {
+      inputSchema: input({
+        level, points: points(2, 'Corners, on the middle of the walls'), closed: { type: 'boolean', default: false, description: 'true = also from the last point back to the first' }, height: mm('A height of their own', 1), type: typeOf('the walls', WALL_TYPES),
+        exterior: { type: 'string', enum: ['left', 'right'], description: 'Side of the outer face, seen from point to point; right without it' },
+        curves: { type: 'array', maxItems: 1000, items: input({ wall: { type: 'integer', minimum: 0 }, through: point }, ['wall', 'through']), description: 'Walls that are curved: which one, counted from 0, and a point that its middle passes' },
+      }, ['points']),
+      async run({ level: named, points: given, closed, height, type = WALL_TYPES[0].key, exterior = 'right', curves = [] }) {
         const { app, w } = open();
         const on = levelRef(w, named);
         const corners = given as Point[];
         const path = closed && corners.length > 2 ? [...corners, corners[0]] : corners;
-        const segs = path.slice(1).flatMap((b, i) => (distance(path[i], b) >= SHORTEST ? [{ a: path[i], b }] : []));
+        const bends = new Map((curves as { wall: number; through: Point }[]).map(({ wall, through }) => [wall, through]));
+        const segs = path.slice(1).flatMap((b, i) => {
+          const [a, through] = [path[i], bends.get(i)];
+          return distance(a, b) < SHORTEST ? [] : [{ a, b, ...(through && { bulge: bulgeThrough(a, through, b) }) }];
+        });
         if (!segs.length) throw new ToolError('invalid_argument', 'The points make no wall (each wall needs two points at least 1 mm apart).');
         const above = levelHigher(readLevels(w), on.id);
         const top = height ? { height: height as number } : above ? { topLevel: above.guid } : { height: on.height };
-        const { result, undo } = await step(app, `add ${segs.length} wall${segs.length > 1 ? 's' : ''}`, drawWalls({ storey: on.guid, segs, typeKey: type as string, extSide: 'right', ...top }));
+        const { result, undo } = await step(app, `add ${segs.length} wall${segs.length > 1 ? 's' : ''}`, drawWalls({ storey: on.guid, segs, typeKey: type as string, extSide: exterior as 'left' | 'right', ...top }));
         return { level: on.name, walls: namesOf(open().w, result.ids!), undo };
       },
     }),
@@ -165,13 +174,16 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
     edits({
       name: 'grid_add',
       title: 'Add grid lines',
-      description: 'Lays out grid lines: numbered ones side by side along x (u) and lettered ones along y (v), turned about their origin.',
-      inputSchema: input({ level, origin: point, angle: { type: 'number', minimum: -360, maximum: 360, default: 0, description: 'Degrees, anticlockwise' }, u: family('1'), v: family('A'), extend: mm('How far lines run past the outer ones', 0) }),
-      async run({ level: named, origin = [0, 0], angle = 0, u, v, extend = 1500 }) {
+      description: 'Lays out grid lines: numbered ones side by side along x (u) and lettered ones along y (v), turned about their origin; or lines wherever they are wanted.',
+      inputSchema: input({
+        level, origin: point, angle: { type: 'number', minimum: -360, maximum: 360, default: 0, description: 'Degrees, anticlockwise' }, u: family('1'), v: family('A'), extend: mm('How far lines run past the outer ones', 0),
+        lines: { type: 'array', maxItems: 500, items: input({ tag: { type: 'string', minLength: 1, maxLength: 10 }, a: point, b: point }, ['a', 'b']), description: 'Lines by their ends' },
+      }),
+      async run({ level: named, origin = [0, 0], angle = 0, u, v, extend = 1500, lines = [] }) {
         const { app, w } = open();
         const on = levelRef(w, named);
-        const axes = gridLayout({ origin: origin as Point, angle: angle as number, u: familyOf(u), v: familyOf(v), extend: extend as number });
-        if (!axes.length) throw new ToolError('invalid_argument', 'Say how many lines: u.count and / or v.count.');
+        const axes = [...gridLayout({ origin: origin as Point, angle: angle as number, u: familyOf(u), v: familyOf(v), extend: extend as number }), ...(lines as NewGridLine[])];
+        if (!axes.length) throw new ToolError('invalid_argument', 'Say how many lines: u.count and / or v.count; or give lines.');
         const { undo } = await step(app, 'add grid lines', placeGrid({ storey: on.guid, axes }));
         return { lines: readGrids(open().w).flatMap((grid) => grid.axes.map(({ tag }) => tag)), undo };
       },
@@ -276,8 +288,8 @@ function openingBy(w: ModelWriter, of: string): Opening | undefined {
   return id === null ? undefined : readOpenings(w, w.storeyOf(id)).find((opening) => opening.id === id);
 }
 
-const wallRecord = ({ guid: own, a, b, bulge, typeKey, typeName, t, ts, te, height, len }: Wall): Fields => ({
-  guid: own, a: at(a), b: at(b), ...(bulge && { curved: true }), type: typeKey || typeName, thickness: round(t), height: round(height), length: round(len),
+const wallRecord = ({ guid: own, a, b, bulge, extSide, typeKey, typeName, t, ts, te, height, len }: Wall): Fields => ({
+  guid: own, a: at(a), b: at(b), ...(bulge && { curved: true, through: at(arcMid(a, b, bulge)) }), type: typeKey || typeName, thickness: round(t), height: round(height), length: round(len), exterior: extSide,
   ...(ts !== undefined && te !== undefined && ts !== te && { thicknessStart: round(ts), thicknessEnd: round(te), thicknessNote: 'thickness is the mean of the two ends' }),
 });
 const openingRecord = ({ guid: own, kind, typeKey, typeName, offset, width, height, sill }: Opening): Fields => ({ guid: own, kind, type: typeKey || typeName, offset: round(offset), width: round(width), height: round(height), ...(kind === 'window' && { sill: round(sill) }) });

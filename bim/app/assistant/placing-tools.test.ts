@@ -27,6 +27,13 @@ test('columns, beams and foundations are placed by points, as high as their stor
   expect(steps()).toEqual(['add 2 columns', 'add 3 columns', 'add 1 beam', 'add 1 pile cap', 'add 1 pile']);
 });
 
+test('walls curve through a point, and grid lines lie where they are wanted', async () => {
+  const { call } = await site();
+  await call('walls_add', { points: [[0, 0], [4000, 0], [4000, 4000]], curves: [{ wall: 1, through: [6000, 2000] }], exterior: 'left' });
+  expect((await call('walls_list')).walls).toMatchObject([{ exterior: 'left' }, { a: [4000, 0], b: [4000, 4000], curved: true, through: [6000, 2000], length: 6283.2 }]); // half a circle
+  expect(await call('grid_add', { lines: [{ tag: 'X', a: [0, 0], b: [3000, 3000] }] })).toMatchObject({ lines: ['X'] });
+});
+
 test('a roof needs closed walls, and gables two ends', async () => {
   const { call } = await site();
   expect((await call('roof_add', {})).refused).toContain('There are no closed walls on Level 0');

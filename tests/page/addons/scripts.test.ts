@@ -79,7 +79,7 @@ test('what was drawn while recording is drawn again in a new building, and kept 
   const built = () => page.evaluate(() => {
     const { walls, openings } = halvynApp.ST.modelUi!.kit.S.data!;
     const round = (points: readonly number[]) => points.map((value) => Math.round(value));
-    return { walls: walls.map(({ a, b, typeKey, height }) => [...round([...a, ...b, height]), typeKey]), openings: openings.map(({ kind, typeKey, offset, width, height }) => [kind, typeKey, ...round([offset, width, height])]) };
+    return { walls: walls.map(({ a, b, typeKey, height, extSide }) => [...round([...a, ...b, height]), typeKey, extSide]), openings: openings.map(({ kind, typeKey, offset, width, height }) => [kind, typeKey, ...round([offset, width, height])]) };
   });
   await command(page, 'Script', 'Add-ons');
   const output = page.getByRole('log', { name: 'Output' });
@@ -87,7 +87,7 @@ test('what was drawn while recording is drawn again in a new building, and kept 
   await expect.poll(() => output.innerText()).toContain('Recording.');
   await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -1000, y0: -1000, x1: 7000, y1: 5000 }));
   await command(page, 'Wall', 'Build');
-  for (const [x, y] of [[0, 0], [6000, 0], [6000, 4000], [0, 4000], [0, 0]]) await click(x, y);
+  for (const [x, y] of [[0, 0], [0, 4000], [6000, 4000], [6000, 0], [0, 0]]) await click(x, y);
   await press('Escape');
   await press('Escape');
   await tool('Door');
