@@ -125,7 +125,9 @@ export class StoreyPlans {
 
   private storey(level: Level, range: ViewRange, own: ReadonlySet<number>, more: () => void): Kept {
     const left = new Set(own);
-    if (range.hiddenClasses.size || range.hiddenGuids.size) for (const key of this.hiddenKeys(range)) left.add(key);
+    // no ceiling has trees
+    const hidden = range.kind === 'rcp' ? { ...range, hiddenClasses: new Set([...range.hiddenClasses, 'IfcGeographicElement']) } : range;
+    if (hidden.hiddenClasses.size || hidden.hiddenGuids.size) for (const key of this.hiddenKeys(hidden)) left.add(key);
     const name = [level.id, range.kind ?? 'plan', range.cut, range.bottom - range.depth, range.top].join('|');
     let kept = this.kept.get(name);
     this.kept.delete(name);
