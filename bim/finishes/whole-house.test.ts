@@ -20,10 +20,12 @@ import { Geometry } from '../ifc/geometry/products';
 import { shift } from '../model/moving/motions';
 import { changeDormer, placeDormer, readDormers, removeDormers } from '../roofs/dormers';
 import { changeGutters, readGutterElements } from '../roofs/gutter-elements';
-import { changeRoofs, placeRoof, readRoofs } from '../roofs/roofs';
+import { formatEdges, parseEdges } from '../roofs/roof-edges';
+import { changeRoofs, placedRoof, placeRoof, readRoofs } from '../roofs/roofs';
 import { changeRailing, placeRailing, readRailings } from '../stairs/railings/railings';
 import { changeStair, placeStair, readStairs, removeStairs, STAIR_CUT } from '../stairs/stairs';
 import { placeFoundation } from '../structure/foundations';
+import { loopReader } from '../walls/loops/storey-loops';
 import { placeOpening, removeOpenings } from '../walls/openings/opening-ops';
 import { readOpenings } from '../walls/openings/opening-records';
 import { squareMove } from '../walls/square';
@@ -128,6 +130,14 @@ test.each([1, 2])('edits in a random order leave a whole house (%i)', async (see
     open: () => run(placeOpening({ wall: wall(), typeKey: 'window-double', offset: 300 + random() * 3000, width: 900, height: 1200, sill: 900 })),
     close: () => run(removeOpenings([any(readOpenings(w()))?.guid ?? ''])),
     pitch: () => run(changeRoofs(any(readRoofs(w()))?.guid ?? '', any([{ pitch: 25 + random() * 30 }, { overhang: 200 + random() * 600 }, { thickness: 200 + random() * 100 }])!)),
+    edge(): void {
+      const [roof] = readRoofs(w());
+      const at = levels();
+      const placed = roof && placedRoof(roof, at, loopReader(w(), at));
+      if (!placed) return;
+      const edges = parseEdges(roof.edges).set(any(placed.keys)!, any([{ kind: 'gable' as const }, { kind: 'pitch' as const, pitch: 25 + random() * 35 }, { kind: 'pitch' as const }])!);
+      run(changeRoofs(roof.guid, { edges: formatEdges(edges) }));
+    },
     dormer: () => run(random() < 0.5 ? placeDormer({ roof: any(readRoofs(w()))?.guid ?? '', at: [1000 + random() * 9000, 600 + random() * 8000] }) : changeDormer(dormer(), any([{ width: 1200 + random() * 1200 }, { kind: 'shed' as const }, { height: 700 + random() * 900 }])!)),
     undormer: () => run(removeDormers([dormer()])),
     gutters: () => run(changeGutters(any(readRoofs(w()))?.guid ?? '', (now) => (now ? null : {}))),
@@ -135,7 +145,7 @@ test.each([1, 2])('edits in a random order leave a whole house (%i)', async (see
       const [stair] = readStairs(w());
       if (!stair) run(placeStair({ storey: ground, start: [1500, 1500], kind: any(['straight', 'l', 'u'] as const) }));
       else if (random() < 0.2) run(removeStairs([stair.guid]));
-      else run(changeStair(stair.guid, any([{ kind: any(['straight', 'l', 'u'] as const)! }, { width: 800 + random() * 400 }])!));
+      else run(changeStair(stair.guid, any([{ kind: any(['straight', 'l', 'u'] as const)! }, { width: 800 + random() * 400 }, { land: any(['landing', 'winders'] as const)! }])!));
     },
     railing: () => run(changeRailing(any(readRailings(w()))?.guid ?? '', { height: 900 + random() * 300 })),
     device(): void {

@@ -16,15 +16,24 @@ export const closesRooms = (wall: Pick<Wall, 'half'>): boolean => wall.half?.bou
 export function enclosingWalls<W extends WallPlan>(walls: readonly W[], { tol = 1 }: { tol?: number } = {}): W[] {
   const list = prepare(walls.map((wall, at) => ({ ...wall, at })));
   const grid: BoxGrid = bodyGrid(list);
+  const ends = Array.from({ length: list.length * 2 }, (_, end) => endPoint(list, end));
+  const isCorner = (end: number): boolean => {
+    const [x, y] = ends[end];
+    let found = false;
+    grid.near(x - tol, y - tol, x + tol, y + tol, (i) => void (found ||= i !== end >> 1 && [2 * i, 2 * i + 1].some((other) => distance(ends[end], ends[other]) <= tol)));
+    return found;
+  };
+  /// Bodies go on past their own ends where they form a corner.
+  const inCorner = (i: number, p: Point): boolean => [2 * i, 2 * i + 1].some((end) => distance(p, ends[end]) <= list[i].h * Math.SQRT2 + tol && isCorner(end));
   // what holds each end, and the ends that each wall holds
   const holders: Set<number>[] = [];
   const held: number[][] = list.map(() => []);
   for (let end = 0; end < list.length * 2; end++) {
-    const p = endPoint(list, end);
+    const p = ends[end];
     const near = new Set<number>();
     grid.near(p[0] - tol, p[1] - tol, p[0] + tol, p[1] + tol, (i) => {
       if (i === end >> 1) return;
-      const meets = onBody(list[i], p, tol) || distance(p, list[i].a) <= tol || distance(p, list[i].b) <= tol;
+      const meets = onBody(list[i], p, tol) || distance(p, list[i].a) <= tol || distance(p, list[i].b) <= tol || inCorner(i, p);
       if (!meets) return;
       near.add(i);
       held[i].push(end);

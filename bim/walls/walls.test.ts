@@ -279,6 +279,13 @@ describe('building outlines', () => {
     expect(enclosingWalls(list([spur]))).toEqual([]);
   });
 
+  test('a garage may begin at the outer corner of the house', () => {
+    const garage: [Point, Point][] = [[[6100, 500], [9000, 500]], [[9000, 500], [9000, 3500]], [[9000, 3500], [6090, 4050]]];
+    const house = list(rectangle);
+    expect(enclosingWalls([...house, ...list(garage, 'generic-300')])).toHaveLength(7);
+    expect(buildingOutlines([...house, ...list(garage, 'generic-300')])[0].area).toBeGreaterThan(6200 * 4200 + 7e6);
+  });
+
   test('they run round the exterior walls, or round all where these do not close', () => {
     const inner = list([[[2000, 0], [2000, 4000]]], 'generic-100');
     expect(buildingOutlines([...list(rectangle, 'generic-300'), ...inner]).map(({ area }) => area)).toEqual([6200 * 4200]);
