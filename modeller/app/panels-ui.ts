@@ -14,6 +14,7 @@ import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/
 import type { Model } from '../model/model';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { IFC_CLASSES } from './classes';
+import { askCutLook } from './cut-look-ui';
 
 export interface PanelHost {
   model: Model;
@@ -52,6 +53,11 @@ function choice(label: string, value: string, options: [value: string, label: st
   return row(label, select);
 }
 
+function setLook(each: { secStyle?: number } | undefined, look: number | undefined): void {
+  if (each && look) each.secStyle = look;
+  else delete each?.secStyle;
+}
+
 const plain = (p: Placement, model: Model): string => p.name || model.def(p.def)?.name || t('wexlan.group');
 
 export function createInfo(host: PanelHost): Panel {
@@ -88,6 +94,12 @@ export function createInfo(host: PanelHost): Panel {
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
+      const look = h('button', { type: 'button', class: 'button small' }, model.sectionStyles.find(({ id }) => id === inst.secStyle)?.name ?? t('wexlan.section.plain'));
+      look.onclick = async () => {
+        const hold = await askCutLook(model, inst.secStyle);
+        if (hold) host.change(t('wexlan.section'), (now, m) => setLook(now.insts.get(groups[0]), hold(m)));
+      };
+      rows.push(row(t('wexlan.section'), look));
       rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
     } else if (sel.length) {
       const area = faces.reduce((sum, id) => sum + (def.faces.has(id) ? faceArea(def, def.faces.get(id)!) : 0), 0);
@@ -262,7 +274,7 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
     const counts = new Map<string, number>();
     for (const def of defs.values()) for (const { tag } of def.insts.values()) if (tag) counts.set(tag, (counts.get(tag) ?? 0) + 1);
     list.replaceChildren(
-      ...tags.map(({ name, hidden }, at) => {
+      ...tags.map(({ name, hidden, secStyle }, at) => {
         const label = t(hidden ? 'wexlan.show' : 'wexlan.hide', { name });
         const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
         dots.onclick = () =>
@@ -275,6 +287,16 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
                 if (next && next !== name && !tags.some((tag) => tag.name === next)) retag(at, next);
               },
             },
+            {
+              label: t('wexlan.section'),
+              action: async () => {
+                const hold = await askCutLook(host.model, secStyle);
+                if (hold) host.change(t('wexlan.section'), (_, model) => {
+                  const look = hold(model);
+                  model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, secStyle: look } : tag));
+                });
+              },
+            },
             { label: t('wexlan.delete'), action: () => retag(at, null) },
           ]);
         return h(
@@ -283,7 +305,7 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
           icon(tagIcon, 'small'),
           h('span', null, name),
           h('em', null, String(counts.get(name) ?? 0)),
-          h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': hidden ? 'true' : 'false', onclick: () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { name, ...(!hidden && { hidden: true as const }) } : tag)))) }, icon(hidden ? shutIcon : eyeIcon, 'small')),
+          h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': hidden ? 'true' : 'false', onclick: () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, hidden: hidden ? undefined : true } : tag)))) }, icon(hidden ? shutIcon : eyeIcon, 'small')),
           dots,
         );
       }),

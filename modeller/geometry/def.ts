@@ -26,6 +26,7 @@ export interface Placement {
   color?: string;
   tag?: string;
   folder?: string; // of the outline
+  secStyle?: number; // how a cut through it looks
   hidden?: true;
   ifcClass?: string;
   ifcStatus?: string;

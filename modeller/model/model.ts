@@ -12,12 +12,14 @@ import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
+import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanSun, type SunTime } from './sun';
 import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
 
 export interface Tag {
   name: string;
   hidden?: true;
+  secStyle?: number;
 }
 
 /// A dimension's end: a corner that it follows, and the point where that was last.
@@ -78,6 +80,7 @@ export class Model {
   section: Section | null = null;
   sectionBox: SectionBox | null = null;
   sun: SunTime | null = null;
+  sectionStyles: SectionStyle[] = [];
   variables: Variable[] = [];
   folders: Folder[] = [];
   nextId = 1;
@@ -99,6 +102,7 @@ export class Model {
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
     [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, null, 1];
+    this.sectionStyles = [];
     this.dims = new Map();
     this.guides = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
@@ -250,8 +254,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, folders, section, sectionBox, sun } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -270,17 +274,19 @@ export class Model {
     this.readHead(record);
     const known = new Set(this.folders.map(({ id }) => id));
     for (const def of defs.values()) for (const inst of def.insts.values()) if (inst.folder && !known.has(inst.folder)) delete inst.folder;
+    dropDangling(this);
     this.version++;
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims, guides } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
     this.tags = list(tags).flatMap((tag) => {
+      const { hidden, secStyle } = record(tag);
       const name = cleanText(record(tag).name, 80);
-      return name ? [{ name, ...(record(tag).hidden === true && { hidden: true as const }) }] : [];
+      return name ? [{ name, ...(hidden === true && { hidden: true as const }), ...(Number.isSafeInteger(secStyle) && { secStyle: secStyle as number }) }] : [];
     });
     this.scenes = list(scenes).flatMap((scene) => {
       const { name, cam, vis, hiddenTags } = record(scene);
@@ -294,6 +300,7 @@ export class Model {
     this.section = cleanSection(section);
     this.sectionBox = cleanBox(sectionBox);
     this.sun = cleanSun(sun);
+    this.sectionStyles = cleanSectionStyles(sectionStyles);
     const end = (value: unknown): DimEnd | null => {
       const each = record(value);
       if (!isPoint(each.p)) return null;

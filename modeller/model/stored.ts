@@ -84,8 +84,8 @@ export function defFrom(given: unknown): Def {
 
 function cleanPlacement(given: unknown): Placement | null {
   if (typeof given !== 'object' || given === null) return null;
-  const { def, m, name, color, tag, folder, hidden, ifcClass, ifcStatus } = given as Record<keyof Placement, unknown>;
+  const { def, m, name, color, tag, folder, hidden, secStyle, ifcClass, ifcStatus } = given as Record<keyof Placement, unknown>;
   if (typeof def !== 'string' || !isMatrix(m)) return null;
   const texts = Object.entries({ name, tag, folder, ifcClass, ifcStatus }).flatMap(([key, value]) => (cleanText(value) ? [[key, cleanText(value)]] : []));
-  return { def, m: [...m], ...Object.fromEntries(texts), ...(isColor(color) && { color: color.toLowerCase() }), ...(hidden === true && { hidden }) };
+  return { def, m: [...m], ...Object.fromEntries(texts), ...(isColor(color) && { color: color.toLowerCase() }), ...(hidden === true && { hidden }), ...(isId(secStyle) && { secStyle }) };
 }

@@ -17,6 +17,7 @@ import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { add, apply, applyDir, distance, length, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
+import { type SectionStyle, styleAt } from '../model/section-styles';
 import { wayToSun } from '../model/sun';
 import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
@@ -194,20 +195,25 @@ export class View3D {
     const box = model.box();
     if (!cuts.length || !box) return;
     const hair = Math.max(1e-5, distance(box.min, box.max) * 2e-6);
-    const [fill, lines]: [number[], number[]] = [[], []];
-    model.walkShown((def, m) => {
+    const looks = new Map<SectionStyle | null, { fill: number[]; lines: number[] }>();
+    model.walkShown((def, m, path) => {
       for (const cut of cuts) {
         const found = capOf({ def, m }, cut, hair);
-        for (const value of found.fill) fill.push(value);
-        for (const value of found.lines) lines.push(value);
+        if (!found.lines.length) continue;
+        const look = styleAt(model, path);
+        const all = looks.get(look) ?? { fill: [], lines: [] };
+        looks.set(look, all);
+        for (const value of found.fill) all.fill.push(value);
+        for (const value of found.lines) all.lines.push(value);
       }
     });
-    if (fill.length && style.mode !== 'wire') {
+    for (const [look, { fill, lines }] of looks) {
+      const { cap, capEdge } = look ? capMaterials(look.fill, look.outline, look.weight) : materials;
       const geometry = new BufferGeometry();
       geometry.setAttribute('position', new Float32BufferAttribute(fill, 3));
-      this.caps.add(new Mesh(geometry, materials.cap));
+      if (fill.length && style.mode !== 'wire') this.caps.add(new Mesh(geometry, cap));
+      this.caps.add(new LineSegments2(new LineSegmentsGeometry().setPositions(lines), capEdge));
     }
-    if (lines.length) this.caps.add(new LineSegments2(new LineSegmentsGeometry().setPositions(lines), materials.capEdge));
     for (const each of this.caps.children) each.frustumCulled = false;
   }
 
@@ -426,6 +432,11 @@ function boxPlanes(box: SectionBox | null): Section[] {
   return ([[1, 0, 0], [0, 1, 0], [0, 0, 1]] as const).map((axis) => applyDir(frame, axis)).flatMap((n) => [{ p, n }, { p: q, n: scale(n, -1) }]);
 }
 
+const capMaterials = (fill: string, outline: string, linewidth: number) => ({
+  cap: new MeshBasicMaterial({ color: fill, side: DoubleSide }),
+  capEdge: new LineMaterial({ color: outline, linewidth, polygonOffset: true, polygonOffsetFactor: -4, polygonOffsetUnits: -4 }),
+});
+
 function makeMaterials(c: Colours) {
   // faces a hair behind, so that the edges on them show whole
   const behind = { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1, clipShadows: true };
@@ -437,8 +448,7 @@ function makeMaterials(c: Colours) {
     back: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind }),
     frontSeen: new MeshLambertMaterial({ vertexColors: true, side: FrontSide, ...behind, ...seen }),
     backSeen: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind, ...seen }),
-    cap: new MeshBasicMaterial({ color: c.cap, side: DoubleSide }),
-    capEdge: new LineMaterial({ color: c.ink, linewidth: 2.4, ...nearer }),
+    ...capMaterials(c.cap, c.ink, 2.4),
     edge: new LineMaterial({ color: c.ink, linewidth: 1.2 }),
     edgeFaint: new LineMaterial({ color: c.ink2, linewidth: 1, transparent: true, opacity: 0.4 }),
     selFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.35, depthWrite: false, ...before }),

@@ -61,6 +61,16 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
     model.load(JSON.parse(json));
     return JSON.stringify(model.toJSON());
   }, text)).toBe(text);
+  // what is cut gets a look of its own
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('g');
+  await page.getByRole('button', { name: 'As usual' }).click();
+  await page.getByRole('dialog').getByRole('combobox').selectOption('New look');
+  await page.getByRole('dialog').getByLabel('Name').fill('Brick');
+  await page.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => page.evaluate(() => [...globalThis.wexlanApp!.model.root.insts.values()].map(({ secStyle }) => secStyle))).toEqual([1]);
+  await app.look('wexlan-cut-look');
   await showPanel(page, 'Sun');
   await page.getByRole('slider', { name: 'Sun time' }).fill('16.5');
   await page.getByRole('textbox', { name: 'Date' }).fill('2026-12-21');
