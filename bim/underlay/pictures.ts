@@ -31,6 +31,7 @@ export interface Picture {
   locked: boolean;
   scaled: boolean; // from a known length
   hidden: boolean;
+  in3d: boolean; // it stands in the 3D view, too
   view: string; // key of the elevation or section that it stands in, whose axes its place counts in; empty in plan
 }
 
@@ -61,6 +62,7 @@ export function makePicture(given: Partial<Record<keyof Picture, unknown>>): Pic
     locked: given.locked === true,
     scaled: given.scaled === true,
     hidden: given.hidden === true,
+    in3d: given.in3d === true,
     view: String(given.view || '').slice(0, 80),
   };
 }
@@ -110,6 +112,7 @@ const rowsOf = (picture: Picture): Row[] => [
   ['Locked', 'IFCBOOLEAN', picture.locked],
   ['Scaled', 'IFCBOOLEAN', picture.scaled],
   ['Hidden', 'IFCBOOLEAN', picture.hidden],
+  ['In3D', 'IFCBOOLEAN', picture.in3d],
   ...(picture.view ? [['View', 'IFCLABEL', picture.view] satisfies Row] : []),
 ];
 
@@ -130,7 +133,7 @@ export function readPictures(w: ModelWriter): StoredPicture[] {
     const number = (name: string) => set.number(name, NaN);
     const picture = makePicture({
       name: set.text('Name'), mime: set.text('Mime'), w: number('Width'), h: number('Height'), x: number('X'), y: number('Y'),
-      mmPerPx: number('MmPerPx'), angle: number('Angle'), opacity: number('Opacity'), locked: set.yes('Locked'), scaled: set.yes('Scaled'), hidden: set.yes('Hidden'), view: set.text('View'),
+      mmPerPx: number('MmPerPx'), angle: number('Angle'), opacity: number('Opacity'), locked: set.yes('Locked'), scaled: set.yes('Scaled'), hidden: set.yes('Hidden'), in3d: set.yes('In3D'), view: set.text('View'),
     });
     const layersOff = (set.text('LayersOff') ?? '').split(',').filter(Boolean).map(keyOf);
     return [{ ...picture, layersOff, id, guid: w.guidOf(id) ?? '', storey: storeys.get(id) ?? null }];

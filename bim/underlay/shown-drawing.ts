@@ -41,7 +41,7 @@ export function showDrawing(drawing: PackedDrawing): ShownDrawing {
 const SMALLEST = 4; // px of a text that can be read
 
 /// Paints in pixels of the drawing; `scale` says how large one is on the page, `sight` what of them is to be seen.
-export function paintDrawing(ctx: CanvasRenderingContext2D, { drawing, stretches }: ShownDrawing, { scale, sight: [sx0, sy0, sx1, sy1], off, dark }: { scale: number; sight: Stretch['box']; off: readonly string[]; dark: boolean }): void {
+export function paintDrawing(ctx: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D, { drawing, stretches }: ShownDrawing, { scale, sight: [sx0, sy0, sx1, sy1], off, dark }: { scale: number; sight: Stretch['box']; off: readonly string[]; dark: boolean }): void {
   ctx.lineCap = 'round';
   drawing.layers.forEach(({ key, color, pen }, i) => {
     if (off.includes(key)) return;

@@ -18,6 +18,7 @@ import { createAligner } from './align-ui';
 import { chooseFile, type Chosen } from './choose-file-ui';
 import { DRAWING_MIME, unpackDrawing } from './drawings';
 import { addPicture, changeLayers, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
+import { picturesIn3d } from './in-3d-ui';
 import { fromBase64, prepare, toBase64 } from './prepare';
 import { toPicture } from './placed';
 import { uprightPictures } from './upright-ui';
@@ -57,7 +58,11 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   };
   const here = () => all().filter(({ storey, hidden, view }) => storey === kit().S.level && !hidden && !view);
 
-  const show = ({ view }: Picture) => (view ? ST.drawing?.canvas?.render() : kit().pv.render());
+  const show = ({ view }: Picture) => {
+    if (view) ST.drawing?.canvas?.render();
+    else kit().pv.render();
+    void sync3d();
+  };
   const load = async (picture: StoredPicture) => {
     decoded.set(picture.guid, null);
     const text = pictureData(kit().writer(), picture.id);
@@ -66,7 +71,10 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
       const drawing = unpackDrawing(fromBase64(text));
       if (drawing) decoded.set(picture.guid, showDrawing(drawing));
       // what catches the pointer is gathered with the scene
-      setTimeout(() => (picture.view ? show(picture) : kit().buildScene()));
+      setTimeout(() => {
+        if (!picture.view) kit().buildScene();
+        show(picture);
+      });
       return problems.invalidate();
     }
     try {
@@ -79,6 +87,10 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     }
     problems.invalidate();
   };
+  const sync3d = picturesIn3d(app, kit, all, (picture) => {
+    if (!decoded.has(picture.guid)) void load(picture);
+    return decoded.get(picture.guid);
+  });
   const problems = app.problems.source({
     id: 'halvyn.pictures',
     kind: 'check',
@@ -294,8 +306,12 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
         inPlan.clear();
         known = { of: null, version: 0, all: [] };
         problems.invalidate();
+        void sync3d();
       }),
-      app.on('edit', () => problems.invalidate()),
+      app.on('edit', () => {
+        problems.invalidate();
+        void sync3d();
+      }),
       () => problems.dispose(),
       () => void SPEC_MOVERS.splice(SPEC_MOVERS.indexOf(mover), 1),
     ),
@@ -324,6 +340,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
         ...(own.length === 1 ? [rows.length('pic.width', (one) => one.mmPerPx * one.w, (mm) => ({ mmPerPx: mm / w, scaled: true }))] : []),
         rows.number('grid.angle', ({ angle }) => angle, (angle) => ({ angle }), [-360, 360], '°'),
         rows.number('pic.opacity', ({ opacity }) => opacity * 100, (value) => ({ opacity: value / 100 }), [5, 100], '%'),
+        rows.flag('pic.in3d', (one) => one.in3d, (on) => ({ in3d: on })),
         rows.flag('pic.locked', (one) => one.locked, (on) => ({ locked: on })),
         ...(own.length === 1 ? layerRows(picture) : []),
       ],

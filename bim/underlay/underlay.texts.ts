@@ -95,6 +95,7 @@ export default texts({
   'pic.verb.scaled': 'scaled',
   'pic.width': 'Width',
   'pic.opacity': 'Strength',
+  'pic.in3d': 'In the 3D view',
   'pic.locked': 'Locked',
   'pic.err.type': '{name} can not be laid under a plan. PDF, DWG, DXF, PNG and JPEG files can.',
   'pic.err.damaged': '{name} is damaged, or too large to be read.',

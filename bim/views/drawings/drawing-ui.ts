@@ -59,6 +59,7 @@ export interface DrawingWindow {
   readonly view: ProjectedView | null;
   readonly canvas: PlanView | null;
   readonly frame: ViewFrame | null; // of what is drawn
+  frameOf(key: string): ViewFrame | null; // of any elevation or section
   join(part: DrawingPart, first?: boolean): void; // the first one is asked before the others
   /// Lines that somebody laid in the view, by which drags are caught.
   lines?(): { xs: number[]; ys: number[] };
@@ -332,6 +333,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     get frame() {
       return key === null ? null : frame;
     },
+    frameOf: (of) => viewFrameOf(of, views.now),
     join(part, first) {
       if (first) parts.unshift(part);
       else parts.push(part);

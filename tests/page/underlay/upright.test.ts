@@ -64,6 +64,18 @@ test('a picture stands behind an elevation, scaled and moved there, is printed, 
   await page.mouse.up();
   await expect.poll(async () => Math.round(((await pictures())[0].x - x) / 100)).toBe(-20);
   await look('upright-moved');
+  await page.getByLabel('In the 3D view', { exact: true }).selectOption('Yes');
+  const standing = () =>
+    page.evaluate(() => {
+      const found = halvynApp.ST.viewer.scene.children.find(({ name }) => name === 'picture');
+      const { array = [] } = (found as unknown as { geometry: { attributes: { position: { array: ArrayLike<number> } } } } | undefined)?.geometry.attributes.position ?? {};
+      return Array.from(array, (value) => Math.round(value));
+    });
+  await expect.poll(async () => (await standing()).length).toBe(12);
+  const [left, high, , right] = await standing();
+  expect(right - left).toBe(12);
+  expect(high).toBeGreaterThan(5);
+  await look('upright-3d');
   await command(page, 'Print this view …', 'Sheets');
   await page.locator('.print-page:not(.waits) svg image').waitFor({ state: 'attached' });
   await press('Escape');
