@@ -61,6 +61,14 @@ export function createValueBox({ value, left }: { value(text: string): boolean; 
         };
         own.append(h('label', { class: 'ws-field' }, t('wexlan.info.sides'), sides));
       }
+      if (tool === 'move' || tool === 'push') {
+        const collide = h('input', { type: 'checkbox', checked: tools.collide });
+        collide.onchange = () => {
+          tools.collide = collide.checked;
+          tools.tool.relock();
+        };
+        own.append(h('label', { class: 'line' }, collide, t('wexlan.collide')));
+      }
       if (tool === 'paint') {
         const take = (colour: string) => {
           tools.paintColor = colour;

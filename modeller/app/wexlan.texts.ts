@@ -213,6 +213,7 @@ export default texts({
   'wexlan.section.fill': 'Fill',
   'wexlan.section.outline': 'Outline',
   'wexlan.section.weight': 'Outline width',
+  'wexlan.collide': 'Stop at contact',
   'wexlan.tags.empty': 'Tags hide and show groups together.',
   'wexlan.tags.add': 'New tag',
   'wexlan.tags.assign': 'Give to the selection',

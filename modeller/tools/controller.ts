@@ -30,6 +30,7 @@ export class Tools implements ToolDesk {
   paintColor = '#c0392b';
   sides = { circle: 24, polygon: 6, arc: 12 };
   lastCopy: CopyMade | null = null;
+  collide = false;
   private downAt: { x: number; y: number } | null = null;
   private lastDown: { x: number; y: number; time: number } | null = null;
   private clicks = 0;

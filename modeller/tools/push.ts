@@ -4,8 +4,9 @@
 import { t } from '../../shell/texts/i18n';
 import { faceNormal } from '../geometry/def';
 import { pushPull } from '../geometry/surface';
-import { applyDir, dot, EPS, sub, type Vec3 } from '../geometry/vec';
+import { applyDir, dot, EPS, scale, sub, type Vec3 } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
+import { Collider, cornersOf, type Takes } from '../view/collide';
 import { isSamePath, type PickScene, worldNormal } from '../view/scene';
 import { ClickTool } from './draw';
 import type { Pointer } from './tool';
@@ -18,6 +19,7 @@ interface Held {
   p0: Vec3;
   k: number; // what a metre along n is in the group
   scene: PickScene; // as it was at the start
+  against: Collider[]; // what stops it, pushed in and pulled out
 }
 
 export class PushTool extends ClickTool {
@@ -71,7 +73,7 @@ export class PushTool extends ClickTool {
     const scene = this.h.scene();
     const hit = scene.hit(this.h.cam.ray(at.x, at.y))!;
     const n = worldNormal(hit.placed, face.id);
-    this.held = { face: face.id, n, p0: hit.p, k: this.factor(face.id, n), scene };
+    this.held = { face: face.id, n, p0: hit.p, k: this.factor(face.id, n), scene, against: [] };
     this.h.model.begin();
     [this.busy, this.d] = [true, 0];
     this.h.print('');
@@ -86,8 +88,22 @@ export class PushTool extends ClickTool {
     return k > 0 && Number.isFinite(k) ? k : 1;
   }
 
-  private apply(d: number): void {
+  /// A face pulled out stops at all that it doesn't hang on; pushed in, it goes through its own solid.
+  private free(asked: number): number {
+    const held = this.held!;
+    const out = asked > 0;
+    const { path } = this.h;
+    const own = held.scene.placed.find((placed) => isSamePath(placed.path, path));
+    const corners = new Set(own && cornersOf(own.def, 'f', held.face));
+    const moves: Takes = (placed, kind, id) => placed === own && (kind === 'f' ? id === held.face : cornersOf(placed.def, kind, id).every((v) => corners.has(v)));
+    const hangs: Takes = (placed, kind, id) => placed === own && (!out || cornersOf(placed.def, kind, id).some((v) => corners.has(v)));
+    const against = (held.against[Number(out)] ??= new Collider(held.scene, moves, hangs));
+    return dot(against.clamp(scale(held.n, asked)).delta, held.n);
+  }
+
+  private apply(asked: number): void {
     const { face, k } = this.held!;
+    const d = this.T.collide ? this.free(asked) : asked;
     const { id } = this.T.ctx().def;
     this.d = d;
     const pushed = this.h.model.preview((model) => pushPull(model.def(id)!, face, d * k), [id]);

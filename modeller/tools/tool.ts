@@ -75,6 +75,7 @@ export interface ToolDesk {
   paintColor: string;
   sides: { circle: number; polygon: number; arc: number };
   lastCopy: CopyMade | null;
+  collide: boolean; // moving and pushing stop where they would touch something
   set(name: string): Tool;
   ctx(): Context;
   axes(): Axes;

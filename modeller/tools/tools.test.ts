@@ -286,3 +286,33 @@ test('the section box turns about its middle, by hand and by a typed angle', () 
   expect([scene().keeps([2, 3.4, 1]), scene().keeps([3.9, 1.5, 1])]).toEqual([false, true]);
   expect(model.sectionBox!.max.map((value, i) => Math.abs(value - max[i]) < 1e-9)).toEqual([true, true, true]);
 });
+
+test('with contact on, what moves or is pulled stops at what stands in its way', () => {
+  box();
+  model.change('wall', (m) => {
+    const wall = m.newDef('group');
+    addPolygon(wall, [[6, -1, 0], [6.2, -1, 0], [6.2, 5, 0], [6, 5, 0]], [0, 0, 1]);
+    pushPull(wall, [...wall.faces.keys()][0], 3);
+    m.root.insts.set(m.root.next++, { def: wall.id, m: scaling(1) });
+  });
+  tools.collide = true;
+  tools.set('push');
+  click([4, 1.5, 1]);
+  move([4.5, 1.5, 1]);
+  tools.value('9m');
+  expect([model.undoStack.length, solid()]).toEqual([3, 6 * 3 * 2.5]);
+  // pushed in, it still goes all the way through
+  click([2, 1.5, 2.5]);
+  move([2, 1.5, 2]);
+  tools.value('1m');
+  expect(solid()).toBe(6 * 3 * 1.5);
+  model.undo();
+  model.undo();
+  tools.set('select');
+  sel = [...model.root.faces.keys()].map((id) => ({ t: 'f', id }));
+  tools.set('move');
+  click([0, 0, 0]);
+  move([0.5, 0, 0]);
+  tools.value('5m');
+  expect(model.root.verts.size && Math.max(...[...model.root.verts.values()].map(([x]) => x))).toBeCloseTo(6);
+});

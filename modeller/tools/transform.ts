@@ -3,10 +3,11 @@
 
 import { t } from '../../shell/texts/i18n';
 import type { Def } from '../geometry/def';
-import { copySel, faceWithEdges, type Item, signature, transformSel } from '../geometry/selection';
+import { copySel, faceWithEdges, type Item, selVerts, signature, transformSel } from '../geometry/selection';
 import { apply, cross, distance, dot, EPS, length, type Matrix, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { basePlane, rayAt, type Snap } from '../view/infer';
+import { Collider, cornersOf } from '../view/collide';
 import { isSamePath, isWithin, type PickScene, type Placed, rayPlane } from '../view/scene';
 import { sidesOf } from './controller';
 import { ClickTool } from './draw';
@@ -128,6 +129,7 @@ export class MoveTool extends TransformTool {
   override vcbLabel = t('m3d.vcb.distance');
   private p0: Vec3 | null = null;
   private delta: Vec3 = [0, 0, 0];
+  private against: Collider | null = null;
   override get hint(): string {
     return t(this.p0 ? (this.copy ? 'm3d.tool.move_end_copy' : 'm3d.tool.move_end') : 'm3d.tool.move_start');
   }
@@ -143,7 +145,8 @@ export class MoveTool extends TransformTool {
     this.show(snap, { tip: this.fmt(length(this.delta)), ...(!snap.lines?.length && { shapes: [{ points: [this.p0, snap.p], kind: 'plane' }] }) });
   }
 
-  private apply(delta: Vec3): void {
+  private apply(asked: Vec3): void {
+    const { delta } = this.T.collide && !this.copy ? this.collider().clamp(asked) : { delta: asked };
     this.delta = delta;
     this.preview(translation(this.T.localDir(delta)));
     this.h.vcb(this.vcbLabel, this.fmt(length(delta)));
@@ -157,9 +160,18 @@ export class MoveTool extends TransformTool {
     if (!this.ensure(at)) return;
     this.p0 = this.T.snap(at).p;
     this.copy = at.ctrl || at.alt;
-    this.delta = [0, 0, 0];
+    [this.delta, this.against] = [[0, 0, 0], null];
     this.start();
     this.refresh();
+  }
+
+  /// What moves, against all that stands. What hangs on it stretches along.
+  private collider(): Collider {
+    if (this.against) return this.against;
+    const { path } = this.h;
+    const own = this.scene!.placed.find((placed) => isSamePath(placed.path, path));
+    const corners = own ? selVerts(own.def, this.movable()) : new Set<number>();
+    return (this.against = new Collider(this.scene!, this.skip(), (placed, kind, id) => placed === own && cornersOf(placed.def, kind, id).some((v) => corners.has(v))));
   }
 
   private finish(): void {
