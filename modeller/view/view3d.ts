@@ -2,7 +2,7 @@
 /// by the middle or right button and the wheel; presses of the left one are the tools'.
 
 import {
-  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Matrix4, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, Scene, ShadowMaterial, Vector3,
+  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, Scene, ShadowMaterial, Vector3,
   WebGLRenderer,
 } from 'three';
 import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
@@ -15,7 +15,7 @@ import { Camera, type Vec3 } from '../../shell/view/camera';
 import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
 import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { add, apply, applyDir, distance, length, mmul, scale, sub } from '../geometry/vec';
+import { add, apply, applyDir, distance, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
 import { type SectionStyle, styleAt } from '../model/section-styles';
 import { wayToSun } from '../model/sun';
@@ -25,6 +25,7 @@ import { type Colours, readColours } from './colours';
 import { drawnOf, forget } from './geometry';
 import { drawOverlay } from './overlay';
 import { capOf } from './caps';
+import { type Chunk, chunksOf, dropChunk, isSmall, type Part } from './chunks';
 import { boxLines, isWithin, PickScene, shapeOf } from './scene';
 
 export interface ViewStyle {
@@ -57,6 +58,7 @@ export class View3D {
   private readonly eye = new RenderCamera();
   private readonly world = new Group();
   private readonly chosen = new Group();
+  private readonly chunks: Record<'active' | 'others', Chunk[]> = { active: [], others: [] };
   private readonly caps = new Group();
   private capped = '';
   private readonly ground = new Group();
@@ -105,6 +107,7 @@ export class View3D {
     cancelAnimationFrame(this.frame);
     this.stop();
     for (const def of this.drawn) forget(def);
+    for (const chunk of Object.values(this.chunks).flat()) dropChunk(chunk);
     this.renderer.dispose();
     this.renderer.forceContextLoss();
     this.canvas.remove();
@@ -243,14 +246,11 @@ export class View3D {
     const { mode } = this.style;
     this.world.clear();
     const now = new Set<Def>();
-    model.walkShown((def, m, path, color) => {
-      now.add(def);
-      const active = isWithin(path, this.state.path);
-      const { faces, edges } = drawnOf(def, mode === 'plain' ? colours.front : (color ?? colours.front));
-      const matrix = new Matrix4().fromArray(m as number[]);
+    const small: { active: Part[]; others: Part[] } = { active: [], others: [] };
+    const show = ({ faces, edges }: { faces: BufferGeometry | null; edges: LineSegmentsGeometry | null }, active: boolean, m?: Matrix) => {
       const put = (object: Mesh | LineSegments2) => {
         object.matrixAutoUpdate = false;
-        object.matrix.copy(matrix);
+        if (m) object.matrix.fromArray(m as number[]);
         object.frustumCulled = false;
         object.castShadow = object.receiveShadow = object instanceof Mesh && !(object instanceof LineSegments2);
         this.world.add(object);
@@ -261,7 +261,18 @@ export class View3D {
         put(new Mesh(faces, seen ? materials.backSeen : materials.back));
       }
       if (edges) put(new LineSegments2(edges, active ? materials.edge : materials.edgeFaint));
+    };
+    model.walkShown((def, m, path, color) => {
+      now.add(def);
+      const active = isWithin(path, this.state.path);
+      const plain = mode === 'plain' ? colours.front : (color ?? colours.front);
+      if (isSmall(def)) small[active ? 'active' : 'others'].push({ def, rev: def.rev, m, plain });
+      else show(drawnOf(def, plain), active, m);
     });
+    for (const kind of ['active', 'others'] as const) {
+      this.chunks[kind] = chunksOf(small[kind], this.chunks[kind]);
+      for (const chunk of this.chunks[kind]) show(chunk, kind === 'active');
+    }
     for (const def of this.drawn) if (!now.has(def)) forget(def);
     this.drawn = now;
   }
