@@ -4,7 +4,7 @@
 import { refuse } from '../../base/refusal';
 import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
-import { parseViewKey } from '../views/keys';
+import { isUpright, parseViewKey } from '../views/keys';
 import { cleanLook, isRecord, LINK_ID, type LinkKind, type LinkLook } from './link-look';
 
 const LOOKS_PSET = 'Orvane_LinkLooks';
@@ -13,7 +13,7 @@ const FORMAT = 'orvane-linklooks';
 /// By view key, then by link.
 export type LinkLooks = ReadonlyMap<string, ReadonlyMap<string, LinkLook>>;
 
-export const mayLook = (key: string): boolean => key === '3d' || !!parseViewKey(key);
+export const mayLook = (key: string): boolean => key === '3d' || !!parseViewKey(key) || isUpright(key);
 
 export function readLinkLooks(w: ModelWriter): LinkLooks {
   const looks = new Map<string, Map<string, LinkLook>>();
@@ -82,6 +82,8 @@ export const kindOfClass = (name: string | undefined): LinkKind => PREFIXES.find
 export function lookFor(link: { id: string; look: LinkLook | null }, key: string, looks: LinkLooks): LinkLook {
   return looks.get(key)?.get(link.id) ?? link.look ?? cleanLook({ style: key === '3d' ? 'asis' : 'pale' })!;
 }
+
+export const PX = 96 / 25.4; // for each mm of a pen
 
 /// The width of a look's lines, in millimetres on paper; nothing where the model's own holds.
 export function widthOf(look: LinkLook, cls: string, cut: boolean): number | undefined {

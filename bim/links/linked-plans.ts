@@ -11,10 +11,8 @@ import { linesOf } from '../plan/scene/mesh-lines';
 import type { SceneLines } from '../plan/scene/scene';
 import { viewerToModel } from '../plan/scene/storey-plans';
 import type { LinkLook } from './link-look';
-import { lookFor, widthOf } from './link-looks';
+import { lookFor, PX, widthOf } from './link-looks';
 import type { LinkedModels } from './linked-models';
-
-const PX = 96 / 25.4; // px for each mm of a pen
 
 interface Kept {
   name: string; // of the storey, the range and the placement

@@ -135,9 +135,12 @@ export class Sources {
 
   private style(key: string, ratio: number, cad = false): Style {
     const entry = this.app.cur()!;
-    const { classOf, keyBase } = entry.model;
+    const classOf = (element: number) => {
+      const model = this.app.entryOf(element)?.model;
+      return model?.classOf.get(element - model.keyBase) ?? '';
+    };
     const heights = Object.fromEntries((Object.keys(HEIGHTS) as (keyof typeof HEIGHTS)[]).map((kind) => [kind, officeTextHeight(entry, kind) ?? HEIGHTS[kind]])) as Style['heights'];
-    return { ...this.pensOf(key, ratio), cad, classOf: (element) => classOf.get(element - keyBase) ?? '', heights };
+    return { ...this.pensOf(key, ratio), cad, classOf, heights };
   }
 
   private async planCell(key: string, title: string, level: number, kind: PlanKind, callout: string, ratio: number): Promise<DrawingCell | null> {
@@ -180,9 +183,11 @@ export class Sources {
     const settings = views.projectedSettings(key);
     const asked = app.ST.viewLooks!.asked(key);
     const looks = await app.ST.viewLooks!.ready();
-    const work = drawing({ loaded: entry.model, w: views.writer()!, walls: data?.walls, openings: data?.openings, skip: looks?.leftOut(asked) }, frame, settings);
+    const links = app.ST.linksInView;
+    const work = drawing({ loaded: entry.model, w: views.writer()!, walls: data?.walls, openings: data?.openings, skip: looks?.leftOut(asked), beside: links?.beside(asked.key) }, frame, settings);
     const seen = await runInSlices(work, nextTurn, SLICE);
-    const view = looks?.view(seen, asked) ?? seen;
+    const looked = looks?.view(seen, asked) ?? seen;
+    const view = links?.drawn(looked, asked.key) ?? looked;
     if (!view.bounds) return null;
     const { crop } = settings;
     const kept = crop && { x0: crop[0], y0: crop[1], x1: crop[2], y1: crop[3] };

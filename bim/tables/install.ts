@@ -6,6 +6,7 @@ import type { HalvynContext } from '../core/state';
 import { installFindTable } from './found/find-table-ui';
 import { linkedModels } from '../links/linked-models';
 import { linkedPlans } from '../links/linked-plans';
+import { linksInView } from '../links/links-in-view';
 import { linkedWalls } from '../links/linked-walls';
 import { linkPlacer } from '../links/place-link-ui';
 import './tables.css';
@@ -15,6 +16,7 @@ export function install(app: HalvynContext): Dispose {
   const why = () => (app.cur() ? '' : app.t('app.why.nomodel'));
   const links = linkedModels(app);
   const modelUi = app.ST.modelUi!;
+  app.ST.linksInView = linksInView(app, links);
   const placer = linkPlacer(app, () => modelUi.kit, links);
   modelUi.extend(linkedPlans(app, () => modelUi.kit, links));
   modelUi.extend(placer);

@@ -52,7 +52,7 @@ export function uprightItems({ view, levels, ground }: UprightView, place: Place
   }
   for (const { of, g, lines } of kinds) for (const line of lines) segment(line, inkFor(style, of, 1, g), line[4]);
   for (const face of [...(view.fadedCuts ?? []), ...wholeWalls(view.cuts, (key) => !look.penOf?.(key) && !look.goes?.(key))]) {
-    const [fabric, faded, goes, pen] = [FABRIC.test(face.cls) || isGround(face), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key)];
+    const [fabric, faded, goes, pen] = [FABRIC.test(face.cls) || isGround(face), 'faded' in face, look.goes?.(face.key) ?? false, look.penOf?.(face.key, true)];
     const ink = inkOf({ faded, ...(pen && { pen }) }, inkFor(style, fabric ? 'cutWall' : 'openings'));
     // an outline of twice the width under the fill leaves one line round all that touch
     const outline = () => sketch.on('cut', () => sketch.outline(face.loops, style.cad ? ink : { ...ink, w: ink.w * 2 }));

@@ -71,7 +71,7 @@ export class DrawingPaths {
       fabric: FABRIC.test(face.cls) || isGround(face),
       faded: 'faded' in face,
       goes: this.look.goes?.(face.key) ?? false,
-      pen: this.look.penOf?.(face.key) ?? null,
+      pen: this.look.penOf?.(face.key, true) ?? null,
       area: this.loops(face.loops, new Path2D()),
       outline: this.outlineOf(face),
     }));

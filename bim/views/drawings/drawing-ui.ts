@@ -5,9 +5,8 @@ import { boxOf, type Box, type Point } from '../../../base/plane';
 import { dispose, type Dispose } from '../../../base/dispose';
 import { dialogIsOpen } from '../../../shell/dialogs/dialog';
 import { openViewMenu } from '../../core/context-menu';
-import type { HalvynContext, ModelEntry } from '../../core/state';
+import type { HalvynContext } from '../../core/state';
 import { nextTurn } from '../../ifc/api';
-import type { Matrix } from '../../ifc/geometry/math';
 import { drawPickBox } from '../../plan/draw/pointing';
 import { followPointer } from '../../plan/draw/pointer';
 import type { DrawKit } from '../../plan/draw/kit';
@@ -19,7 +18,7 @@ import { emptyScene } from '../../plan/scene/scene';
 import { getDisplayUnits, lenMark } from '../../core/units';
 import type { ProjectViews } from '../project-views';
 import type { Crop } from '../records/plan-settings';
-import { drawing, type Beside } from './draw-view';
+import { drawing } from './draw-view';
 import { keyAt, keysIn, type ProjectedView } from './project-view';
 import { createPanes, type DrawingPanes } from './drawing-panes-ui';
 import { DrawingPaths } from './drawing-paths';
@@ -259,9 +258,6 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     return crop ? marks.filter(({ y }) => y >= crop[1] && y <= crop[3]) : marks;
   };
 
-  /// What else is open and shown.
-  const others = (entry: ModelEntry): Beside[] =>
-    app.models.flatMap(({ mi, model, visible }) => (mi === entry.mi || visible === false ? [] : [{ loaded: model, placed: ST.viewer.modelMatrix(mi) as Matrix | undefined }]));
   const classOf = (element: number): string => {
     const model = app.entryOf(element)?.model;
     return model?.classOf.get(element - model.keyBase) ?? '';
@@ -281,7 +277,7 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     const asked = ST.viewLooks!.asked(key);
     const looks = await ST.viewLooks!.ready();
     if (own !== run) return;
-    const work = drawing({ loaded: entry.model, w, walls, openings, skip: looks?.leftOut(asked), beside: others(entry) }, next, settings);
+    const work = drawing({ loaded: entry.model, w, walls, openings, skip: looks?.leftOut(asked), beside: ST.linksInView?.beside(asked.key) }, next, settings);
     for (let start = performance.now(); ; ) {
       const step = work.next();
       if (step.done) {
@@ -295,7 +291,8 @@ export function createDrawingWindow(app: HalvynContext, views: ProjectViews, kit
     }
     const first = !frame || frame.key !== next.key;
     frame = next;
-    paths = new DrawingPaths(looks?.view(view, asked) ?? view, classOf, settings.detail !== 'coarse');
+    const looked = looks?.view(view, asked) ?? view;
+    paths = new DrawingPaths(ST.linksInView?.drawn(looked, asked.key) ?? looked, classOf, settings.detail !== 'coarse');
     canvas.setScene({ ...emptyScene(), emptyBounds: withLevels(view.bounds, levels()) });
     if ((first && !(panes?.tiled && canvas.userMoved)) || refit) fit();
     else canvas.render();

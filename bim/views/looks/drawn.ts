@@ -189,7 +189,7 @@ export class DrawnLooks {
 /// How a drawn view's lines look, beyond what they show.
 export interface DrawingLook {
   hand?: SceneHand;
-  penOf?(key: number): ScenePen | null;
+  penOf?(key: number, cut?: boolean): ScenePen | null;
   goes?(key: number): boolean; // is to be demolished: its cut is an outline without a hatch
 }
 

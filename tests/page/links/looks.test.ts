@@ -68,6 +68,19 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await expect.poll(cut).toMatchObject({ pale: true });
   await app.look('link-pale');
 
+  // an elevation has a look of its own, too
+  const seen = () => page.evaluate(() => halvynApp.ST.drawing?.view?.lines.length ?? -1);
+  await page.getByRole('tab', { name: 'North' }).click();
+  await expect.poll(seen).toBeGreaterThan(0);
+  await app.look('link-elevation');
+  await openLinks();
+  await dialog.getByRole('button', { name: 'Hide it in this view' }).click();
+  await close();
+  await expect.poll(seen).toBe(0);
+  await page.getByRole('tab', { name: 'East' }).click();
+  await expect.poll(seen).toBeGreaterThan(0);
+  await page.getByRole('tab', { name: 'Ground floor' }).click();
+
   await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
   await expect.poll(cut, { timeout: 20_000 }).toEqual({ pale: true, x: [4500, 6500] });
 });
