@@ -1,5 +1,6 @@
 /// The window of a shared folder: its documents with what can be done to each now, and the files beside them.
 
+import { busy } from '../../../shell/busy/busy';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { menu, type MenuItem } from '../../../shell/dialogs/menu';
 import { desktopFolder } from '../../../shell/files/host-folder';
@@ -105,6 +106,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
         if (to && to !== path) await run((each) => each.rename(id, to));
       }),
       ...(mine ? doc.revs.slice(0, -1).map(({ rev }): MenuItem => ({ label: t('vault.do.restore', { rev }), action: () => run((each) => each.restore(id, rev)) })).slice(-5) : []),
+      ['dwg', 'dxf'].includes(doc.kind) && todo('references', () => references(doc)),
       todo('history', () => history(doc)),
     ];
     return list.filter((item) => item !== false);
@@ -119,6 +121,14 @@ export async function openVault(app: HalvynContext): Promise<void> {
     const words = (event: VaultEvent) => t(`vault.event.${event.type === 'checkin' && event.same ? 'same' : event.type}`, { rev: String(event.rev ?? ''), to: String(event.to ?? '') });
     const rows = vault!.history(doc.id).reverse().map((event) => h('tr', null, h('td', null, when(event.at)), h('td', null, event.user), h('td', null, words(event)), h('td', null, String(event.note || event.reason || ''))));
     openDialog({ title: doc.path, content: h('table', { class: 'table' }, h('tbody', null, rows)), buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] });
+  };
+  const references = async (doc: Doc) => {
+    const { referencesOf } = await import('./references');
+    const { uses, usedBy } = await busy({ title: t('vault.ref.reading') }, () => referencesOf(vault!, doc));
+    const row = (name: string, to: Doc | null) => h('tr', null, h('td', { title: name }, to?.path ?? name), h('td', null, to?.rev ?? ''), h('td', null, to ? t(`vault.state.${to.state}`) : t('vault.ref.none')));
+    const list = (title: string, rows: HTMLElement[]) => (rows.length ? [h('h3', null, t(title)), h('table', { class: 'table' }, h('tbody', null, rows))] : []);
+    const lists = [...list('vault.ref.uses', uses.map((each) => row(each.text, each.doc))), ...list('vault.ref.usedby', usedBy.map((each) => row(each.path, each)))];
+    openDialog({ title: doc.path, content: h('div', { class: 'stack' }, lists.length ? lists : h('p', null, t('vault.ref.empty'))), buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] });
   };
   const rules = async () => {
     const { settings } = vault!.state;

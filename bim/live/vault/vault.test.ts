@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { cleanRel, type VaultFolder } from './folder';
 import { cleanSettings, kindOf, replay } from './log';
+import { referencesOf, resolveRef } from './references';
 import { nextLetter } from './revisions';
 import { Vault } from './vault';
 
@@ -155,4 +156,27 @@ test('revisions leave letters out, and go on with two', () => {
 
 test.each(['/a', 'C:a', 'a//b', '../a', 'a/./b', 'a\u0001', ''])('the path %j is refused', (path) => {
   expect(() => cleanRel(path)).toThrow(expect.objectContaining({ code: 'outside' }));
+});
+
+describe('linked drawings', () => {
+  test.each([
+    ['plans/a.dxf', '..\\details\\door.dwg', 'details/door.dwg'],
+    ['a.dxf', './door.dwg', 'door.dwg'],
+    ['a.dxf', '../door.dwg', null],
+    ['a.dxf', 'C:\\work\\door.dwg', null],
+    ['a.dxf', 'https://x/door.dwg', null],
+  ])('%s refers to %s', (from, reference, path) => expect(resolveRef(from, reference)).toBe(path));
+
+  test('a plan knows what it shows, and that what shows it', async () => {
+    const xref = (name: string, path: string) => `0\nBLOCK\n8\n0\n2\n${name}\n70\n4\n10\n0\n20\n0\n3\n${name}\n1\n${path}\n0\nENDBLK\n8\n0\n`;
+    const dxf = (blocks: string) => encode(`0\nSECTION\n2\nBLOCKS\n${blocks}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n0\nENDSEC\n0\nEOF\n`);
+    files = new Map([['plans/ground.dxf', dxf(xref('door', 'C:\\old\\door.dxf') + xref('gone', 'gone.dwg'))], ['details/door.dxf', dxf('')]]);
+    const anna = vault('Anna');
+    await anna.init('Office');
+    for (const path of files.keys()) if (!path.startsWith('.')) await anna.add(path);
+    const [door, ground] = anna.docs;
+    const { uses } = await referencesOf(anna, ground);
+    expect(uses.map(({ text, doc }) => [text, doc?.path])).toEqual([['C:\\old\\door.dxf', 'details/door.dxf'], ['gone.dwg', undefined]]);
+    expect((await referencesOf(anna, door)).usedBy.map(({ path }) => path)).toEqual(['plans/ground.dxf']);
+  });
 });
