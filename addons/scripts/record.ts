@@ -15,6 +15,8 @@ interface Opening {
   width: number;
   height: number;
   sill?: number;
+  face?: 'left' | 'right';
+  hand?: 'a' | 'b';
 }
 
 interface Wall {
@@ -241,17 +243,18 @@ export function difference(before: Snapshot, after: Snapshot): Difference {
   };
   for (const wall of after.walls) {
     for (const opening of wall.openings) {
-      const { guid, kind, type, offset, width, height, sill } = opening;
+      const { guid, kind, type, offset, width, height, sill, face, hand } = opening;
       const then = openingsThen.get(guid);
       const size = { width, height, ...(sill !== undefined && { sill }) };
       if (!then) {
-        steps.push({ tool: 'opening_add', args: { wall: wallRef(wall.guid), kind, offset, ...size, type } });
+        steps.push({ tool: 'opening_add', args: { wall: wallRef(wall.guid), kind, offset, ...size, type, ...(face === 'right' && { face }), ...(hand === 'b' && { hand }) } });
         continue;
       }
       const other = Object.entries({ offset, ...size }).filter(([key, value]) => !sameSize(value, then.opening[key as 'offset']));
       const moved = then.wall.guid !== wall.guid;
-      if (!other.length && !moved && type === then.opening.type) continue;
-      steps.push({ tool: 'opening_change', args: { guid: openingBefore(guid), ...(moved && { wall: wallRef(wall.guid), offset }), ...Object.fromEntries(other), ...(type !== then.opening.type && { type }) } });
+      const turned = { ...(face !== then.opening.face && { face }), ...(hand !== then.opening.hand && { hand }) };
+      if (!other.length && !moved && type === then.opening.type && !Object.keys(turned).length) continue;
+      steps.push({ tool: 'opening_change', args: { guid: openingBefore(guid), ...(moved && { wall: wallRef(wall.guid), offset }), ...Object.fromEntries(other), ...(type !== then.opening.type && { type }), ...turned } });
     }
   }
 

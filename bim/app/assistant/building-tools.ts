@@ -31,6 +31,11 @@ import type { Doer } from './steps';
 import { at, FAR, guid, input, level, levelRef, m2, mm, namesOf, point, points, round, toolHands } from './tool-parts';
 
 const MOST_WALLS = 500;
+/// How a door or window stands in its wall.
+const turning = {
+  face: { type: 'string', enum: ['left', 'right'], description: 'Side that it opens to, seen along its wall from a to b; left without it' },
+  hand: { type: 'string', enum: ['a', 'b'], description: 'End of the wall towards which its hinges are; a without it' },
+} satisfies Record<string, JsonSchema>;
 const MOST_RETYPED = 2000;
 const SHORTEST = 1; // mm
 
@@ -126,16 +131,16 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
       after: ['walls_list', 'walls_add'],
       inputSchema: input({
         wall: guid, kind: { type: 'string', enum: ['door', 'window'] }, offset: mm('Along the wall, from its start a to the near side', 0),
-        width: mm('Width; the type’s own without it', 1), height: mm('Height; the type’s own without it', 1), sill: mm('Of a window, above the level', 0), type: typeOf('the door or window', [...DOOR_TYPES, ...WINDOW_TYPES]),
+        width: mm('Width; the type’s own without it', 1), height: mm('Height; the type’s own without it', 1), sill: mm('Of a window, above the level', 0), type: typeOf('the door or window', [...DOOR_TYPES, ...WINDOW_TYPES]), ...turning,
       }, ['wall', 'kind', 'offset']),
-      async run({ wall: host, kind, offset, width, height, sill, type: key }) {
+      async run({ wall: host, kind, offset, width, height, sill, type: key, face, hand }) {
         const { app, w } = open();
         const door = kind === 'door';
         if (!wallBy(w, host as string)) throw new ToolError('not_found', `No wall with GlobalId ${host} that the Draw tools know (see walls_list).`);
         const type = key === undefined ? (door ? DOOR_TYPES : WINDOW_TYPES)[0] : openingType(key as string);
         if (!type || type.kind !== kind) throw new ToolError('invalid_argument', type ? `${key} is a ${type.kind} type, not a ${kind}.` : `${key} is no ${kind} type.`, { next: [`Use one of ${(door ? DOOR_TYPES : WINDOW_TYPES).map((each) => each.key).join(', ')}.`] });
         const size = { width: (width as number) ?? type.width, height: (height as number) ?? type.height, sill: door ? 0 : ((sill as number) ?? type.sill) };
-        const { result, undo } = await step(app, `add a ${kind}`, placeOpening({ wall: host as string, typeKey: type.key, offset: offset as number, ...size }));
+        const { result, undo } = await step(app, `add a ${kind}`, placeOpening({ wall: host as string, typeKey: type.key, offset: offset as number, ...size, face: face as Opening['face'], hand: hand as Opening['hand'] }));
         return { [kind as string]: namesOf(open().w, [result.id!])[0] ?? null, undo };
       },
     }),
@@ -144,11 +149,13 @@ export function buildingTools(core: () => { app: HalvynContext } | null, doer?: 
       title: 'Change a door or window',
       description: 'Moves a door or window along its wall or into another one, or gives it another size or type.',
       after: ['walls_list'],
-      inputSchema: input({ guid, offset: mm('Along the wall', 0), width: mm('Width', 1), height: mm('Height', 1), sill: mm('Above the level', 0), type: typeOf('the door or window', [...DOOR_TYPES, ...WINDOW_TYPES]), wall: { ...guid, description: 'GlobalId of another wall' } }, ['guid']),
+      inputSchema: input({
+        guid, offset: mm('Along the wall', 0), width: mm('Width', 1), height: mm('Height', 1), sill: mm('Above the level', 0), type: typeOf('the door or window', [...DOOR_TYPES, ...WINDOW_TYPES]), wall: { ...guid, description: 'GlobalId of another wall' }, ...turning,
+      }, ['guid']),
       async run({ guid: of, type, ...changes }) {
         const { app, w } = open();
         delete changes.preview;
-        if (type === undefined && !Object.keys(changes).length) throw new ToolError('invalid_argument', 'Say what changes: offset, width, height, sill, type or wall.');
+        if (type === undefined && !Object.keys(changes).length) throw new ToolError('invalid_argument', 'Say what changes: offset, width, height, sill, type, wall, face or hand.');
         const kind = openingBy(w, of as string)?.kind ?? 'door or window';
         const { undo } = await step(app, `change a ${kind}`, changeOpening(of as string, { ...changes, ...(type === undefined ? {} : { typeKey: type as string }) }));
         const now = openingBy(open().w, of as string);
@@ -292,7 +299,7 @@ const wallRecord = ({ guid: own, a, b, bulge, extSide, typeKey, typeName, t, ts,
   guid: own, a: at(a), b: at(b), ...(bulge && { curved: true, through: at(arcMid(a, b, bulge)) }), type: typeKey || typeName, thickness: round(t), height: round(height), length: round(len), exterior: extSide,
   ...(ts !== undefined && te !== undefined && ts !== te && { thicknessStart: round(ts), thicknessEnd: round(te), thicknessNote: 'thickness is the mean of the two ends' }),
 });
-const openingRecord = ({ guid: own, kind, typeKey, typeName, offset, width, height, sill }: Opening): Fields => ({ guid: own, kind, type: typeKey || typeName, offset: round(offset), width: round(width), height: round(height), ...(kind === 'window' && { sill: round(sill) }) });
+const openingRecord = ({ guid: own, kind, typeKey, typeName, offset, width, height, sill, face, hand }: Opening): Fields => ({ guid: own, kind, type: typeKey || typeName, offset: round(offset), width: round(width), height: round(height), ...(kind === 'window' && { sill: round(sill) }), face, hand });
 
 // ---- grid lines and massing
 

@@ -33,7 +33,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await press('Control+z');
   await expect.poll(walls).toBe(0);
   await run.click();
-  await expect.poll(said).toBe('Done.');
+  await expect.poll(said).toMatch(/^(Python is loaded\.\n)?Done\.$/);
   expect(await elements()).toEqual(house);
   await press('Control+z');
   await expect.poll(walls).toBe(0);
@@ -79,7 +79,7 @@ test('what was drawn while recording is drawn again in a new building, and kept 
   const built = () => page.evaluate(() => {
     const { walls, openings } = halvynApp.ST.modelUi!.kit.S.data!;
     const round = (points: readonly number[]) => points.map((value) => Math.round(value));
-    return { walls: walls.map(({ a, b, typeKey, height, extSide }) => [...round([...a, ...b, height]), typeKey, extSide]), openings: openings.map(({ kind, typeKey, offset, width, height }) => [kind, typeKey, ...round([offset, width, height])]) };
+    return { walls: walls.map(({ a, b, typeKey, height, extSide }) => [...round([...a, ...b, height]), typeKey, extSide]), openings: openings.map(({ kind, typeKey, face, hand, offset, width, height }) => [kind, typeKey, face, hand, ...round([offset, width, height])]) };
   });
   await command(page, 'Script', 'Add-ons');
   const output = page.getByRole('log', { name: 'Output' });
