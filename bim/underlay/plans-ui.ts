@@ -6,7 +6,7 @@ import { distance, mix, type Point } from '../../base/plane';
 import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { h } from '../../shell/look/h';
-import { layOver } from '../../engines/tracing';
+import { layOver, type FoundWall } from '../../engines/tracing';
 import { levelName } from '../building/level-changes';
 import type { HalvynContext } from '../core/state';
 import { lenMark, parseLen } from '../core/units';
@@ -28,6 +28,9 @@ const NONE = '';
 const NEW = 'new';
 const VIEW = { w: 460, h: 380 }; // px of the preview
 const FOUND = { wall: '#1a6fd9b0', door: '#e08a1eb0', window: '#2fa36bb0' };
+const DRAGGED = 12; // pixels of the preview
+const MARGIN = 2500; // mm round a plan, for its title
+const BETWEEN = 1500; // mm between two plans on a page, at least
 const PLAN_WALLS = 4; // with a door: what has fewer is an elevation, a section or a table
 
 interface PlanPage {
@@ -36,9 +39,13 @@ interface PlanPage {
   name: string; // of a new level
   elevation: number; // mm
   scale: number; // 50 for 1 : 50, 0 while nobody knows it
-  read: { scale: number; plan: ReadPlan } | null;
+  part: Part | null; // of the page; the whole of it without one
+  read: { scale: number; part: Part | null; plan: ReadPlan } | null;
   failed: boolean;
 }
+
+/// A rectangle of a page, points.
+type Part = readonly [x0: number, y0: number, x1: number, y1: number];
 
 export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string, bytes: Uint8Array): Promise<void> {
   const { t } = app;
@@ -46,14 +53,14 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
   const entry = app.cur();
   const record = { bytes };
   const { pages: count, sizes } = await pdfInfo(record);
-  const pages = Array.from({ length: Math.min(count, MOST_PAGES) }, (_, i): PlanPage => ({ n: i + 1, level: null, name: '', elevation: 0, scale: 0, read: null, failed: false }));
+  const pages = Array.from({ length: Math.min(count, MOST_PAGES) }, (_, i): PlanPage => ({ n: i + 1, level: null, name: '', elevation: 0, scale: 0, part: null, read: null, failed: false }));
   const gone = new AbortController();
   let chosen = pages[0];
   let picks: Point[] = []; // points of the page
 
   const sizeOf = ({ n }: PlanPage) => sizes[n - 1] ?? { w: 595, h: 842 };
   const linesOf = ({ groups }: PageLines) => groups.some(({ segs }) => segs.length > 0);
-  const isNow = (page: PlanPage) => page.read?.scale === page.scale && page.scale > 0;
+  const isNow = ({ read, scale, part }: PlanPage) => read?.scale === scale && scale > 0 && read.part === part;
   const anyScale = () => pages.find(({ scale }) => scale > 0)?.scale ?? 0; // most sets are drawn at one
   const made = () => pages.filter((page) => page.level && isNow(page) && page.read!.plan.plan.walls.length > 0);
 
@@ -61,13 +68,28 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
 
   /// As a picture lies under a plan, with its middle at the origin.
   const lain = (w: number, high: number, mmPerPx: number) => ({ w, h: high, x: 0, y: 0, mmPerPx, angle: 0, layersOff: [], locked: false });
+  const linesIn = async ({ n, part }: PlanPage): Promise<PageLines> => {
+    const lines = await pageVector(record, n);
+    if (!part) return lines;
+    const inside = (x: number, y: number) => x >= part[0] && x <= part[2] && y >= part[1] && y <= part[3];
+    const kept = (segs: readonly number[]) => segs.flatMap((_, i) => (i % 4 || !inside(segs[i], segs[i + 1]) || !inside(segs[i + 2], segs[i + 3]) ? [] : segs.slice(i, i + 4)));
+    return { ...lines, groups: lines.groups.map((group) => ({ ...group, segs: kept(group.segs) })), texts: lines.texts.filter(({ x, y }) => inside(x, y)) };
+  };
   const scanOf = async (page: PlanPage) => {
     const { w, h: high } = sizeOf(page);
-    const canvas = await renderRegion(record, page.n, { scale: Math.min(4, LIMITS.pixels / Math.max(w, high)), w, h: high });
+    const k = Math.min(4, LIMITS.pixels / Math.max(w, high));
+    const canvas = await renderRegion(record, page.n, { scale: k, w, h: high });
+    if (page.part) {
+      const [x0, y0, x1, y1] = page.part;
+      const ctx = canvas.getContext('2d')!;
+      ctx.globalCompositeOperation = 'destination-in';
+      ctx.fillRect(x0 * k, (high - y1) * k, (x1 - x0) * k, (y1 - y0) * k);
+    }
     return { canvas, mmPerPx: (w * MM_PER_POINT * page.scale) / canvas.width };
   };
   const readPage = async (page: PlanPage) => {
-    const lines = await pageVector(record, page.n);
+    const { part } = page;
+    const lines = await linesIn(page);
     page.scale ||= scaleOnPage(lines.texts) ?? anyScale();
     const { scale } = page;
     if (!scale || isNow(page)) return;
@@ -79,13 +101,33 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
       const { canvas, mmPerPx } = await scanOf(page);
       request = scanRequest(lain(canvas.width, canvas.height, mmPerPx), canvas);
     }
-    page.read = { scale, plan: await found(request, gone.signal) };
+    const plan = await found(request, gone.signal);
+    if (page.level === null && !part && split(page, plan)) return;
+    page.read = { scale, part, plan };
     if (page.level === null) page.level = levelOf(page, lines);
+  };
+  /// Several plans on a page get a row each. They are plans of one house, so that they fit over each other.
+  const split = (page: PlanPage, { plan }: ReadPlan): boolean => {
+    const groups = apart(plan.walls).filter(({ walls }) => walls.length >= PLAN_WALLS);
+    const [first, ...others] = groups.map(({ walls }) => cornersOf(walls));
+    if (!others.length || others.some((corners) => !layOver(corners, first))) return false;
+    const { w, h: high } = sizeOf(page);
+    const k = 1 / (MM_PER_POINT * page.scale);
+    const parts = groups.map(({ box: [x0, y0, x1, y1] }): Part => {
+      const beside = Math.min(...groups.flatMap(({ box }) => [x0 - box[2], box[0] - x1].filter((gap) => gap > 0)), MARGIN * 2) / 2;
+      return [(x0 - beside) * k + w / 2, (y0 - MARGIN) * k + high / 2, (x1 + beside) * k + w / 2, (y1 + beside) * k + high / 2];
+    });
+    page.part = parts[0];
+    const added = parts.slice(1).map((part): PlanPage => ({ ...page, part }));
+    pages.splice(pages.indexOf(page) + 1, 0, ...added);
+    added.forEach(addRow);
+    body.append(...pages.map((each) => rows.get(each)!));
+    return true;
   };
   /// The level that a plan names, or the one after that of the plan before it.
   const levelOf = ({ read }: PlanPage, { texts }: PageLines): string => {
     const { w, d } = countOf(read!.plan.plan);
-    if (w < PLAN_WALLS || !d) return NONE;
+    if (w < PLAN_WALLS || !d || pages.some((other) => other.level && isNow(other) && repeats(read!.plan, other.read!.plan))) return NONE;
     const taken = pages.flatMap(({ level }) => level || []);
     const named = texts.flatMap(({ s, h: high }) => levels.filter(({ name }) => words(s).includes(words(name))).map(({ guid }) => ({ guid, high }))).sort((a, b) => b.high - a.high);
     if (named.length) return taken.includes(named[0].guid) ? NONE : named[0].guid;
@@ -105,7 +147,7 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
     if (working) return;
     working = true;
     const tried = new Set<string>();
-    const attempt = ({ n, scale }: PlanPage) => `${n} ${scale || anyScale()}`;
+    const attempt = ({ n, scale, part }: PlanPage) => `${n} ${scale || anyScale()} ${part?.join()}`;
     const next = () => pages.find((page) => page.level !== NONE && !isNow(page) && !page.failed && !tried.has(attempt(page)));
     for (let page = next(); page && !gone.signal.aborted; page = next()) {
       tried.add(attempt(page));
@@ -123,10 +165,15 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
   // The table
 
   const body = h('tbody', null);
-  const rows = new Map(pages.map((page) => [page, h('tr', { onclick: () => show(page) })]));
-  const notes = new Map(pages.map((page) => [page, h('td', { colSpan: 3, class: 'muted' })]));
+  const rows = new Map<PlanPage, HTMLElement>();
+  const notes = new Map<PlanPage, HTMLElement>();
+  const addRow = (page: PlanPage) => {
+    rows.set(page, h('tr', { onclick: () => show(page) }));
+    notes.set(page, h('td', { colSpan: 3, class: 'muted' }));
+  };
+  pages.forEach(addRow);
   const sum = h('p', { role: 'status' });
-    const fill = (page: PlanPage, said = '') => {
+  const fill = (page: PlanPage, said = '') => {
     const level = h(
       'select',
       { class: 'select', 'aria-label': t('plans.level', { n: page.n }), onchange: (event) => {
@@ -227,6 +274,13 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
       }
       ctx.restore();
     }
+    if (page.part) {
+      const [x0, y0, x1, y1] = page.part;
+      ctx.strokeStyle = '#666';
+      ctx.setLineDash([8, 6]);
+      ctx.strokeRect(x0 * k, (high - y1) * k, (x1 - x0) * k, (y1 - y0) * k);
+      ctx.setLineDash([]);
+    }
     ctx.strokeStyle = '#d33';
     ctx.lineWidth = 2;
     ctx.beginPath();
@@ -244,10 +298,12 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
     ctx.stroke();
     length.disabled = picks.length < 2;
   };
-  canvas.onclick = ({ clientX, clientY }) => {
+  const pointAt = ({ clientX, clientY }: MouseEvent): Point => {
     const box = canvas.getBoundingClientRect();
     const k = fit();
-    const point: Point = [((clientX - box.left) * canvas.width) / box.width / k, sizeOf(chosen).h - ((clientY - box.top) * canvas.height) / box.height / k];
+    return [((clientX - box.left) * canvas.width) / box.width / k, sizeOf(chosen).h - ((clientY - box.top) * canvas.height) / box.height / k];
+  };
+  const pick = (point: Point) => {
     picks = picks.length < 2 ? [...picks, point] : [point];
     void paint().then(() => {
       if (picks.length < 2) return;
@@ -255,6 +311,21 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
       length.focus();
       length.select();
     });
+  };
+  let from: Point | null = null;
+  canvas.onpointerdown = (event) => {
+    from = pointAt(event);
+    canvas.setPointerCapture(event.pointerId);
+  };
+  canvas.onpointerup = (event) => {
+    if (!from) return;
+    const [[ax, ay], [bx, by]] = [from, pointAt(event)];
+    from = null;
+    if (distance([ax, ay], [bx, by]) * fit() < DRAGGED) return pick([bx, by]);
+    // a drag names the part of the page that its plan lies in
+    Object.assign(chosen, { part: [Math.min(ax, bx), Math.min(ay, by), Math.max(ax, bx), Math.max(ay, by)], failed: false, level: chosen.level || null });
+    fill(chosen);
+    void work();
   };
 
   const keep = h('input', { type: 'checkbox', class: 'switch', checked: true });
@@ -304,8 +375,8 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
     let by: Point | null = null;
     for (const page of made()) {
       const { plan: { walls }, labels, turn } = page.read!.plan;
-      const corners = walls.flatMap(({ a, b }): Point[] => [a, b]);
-      by = layOver(corners, onto) ?? by ?? lowerLeft(onto).map((value, axis) => value - lowerLeft(corners)[axis]) as Point;
+      const corners = cornersOf(walls);
+      by = layOver(corners, onto) ?? (page.part ? null : by) ?? lowerLeft(onto).map((value, axis) => value - lowerLeft(corners)[axis]) as Point;
       const moved = ([x, y]: Point): Point => [x + by![0], y + by![1]];
       onto.push(...corners.map(moved));
       sheets.push({
@@ -319,7 +390,7 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
   }
 
   async function pictureOf(page: PlanPage, place: Pick<Picture, 'x' | 'y' | 'angle'>): Promise<NonNullable<TracedPage['picture']>> {
-    const lines = await pageVector(record, page.n);
+    const lines = await linesIn(page);
     const given = { name: t('plans.picture', { name: file.replace(/\.\w+$/, ''), n: page.n }), opacity: 0.4, scaled: true, ...place };
     if (linesOf(lines)) {
       const drawing = drawingOfPage(lines);
@@ -334,6 +405,40 @@ export async function plansOfPdf(app: HalvynContext, kit: DrawKit, file: string,
 }
 
 const both = (a: ReturnType<typeof countOf>, b: typeof a) => ({ w: a.w + b.w, d: a.d + b.d, n: a.n + b.n });
+
+const cornersOf = (walls: readonly FoundWall[]): Point[] => walls.flatMap(({ a, b }): Point[] => [a, b]);
+
+/// Whether a plan shows a level once more, as a ceiling plan does: the same rooms with few of the doors.
+function repeats({ plan, labels }: ReadPlan, other: ReadPlan): boolean {
+  const by = countOf(plan).d < countOf(other.plan).d / 2 && labels.length > 1 ? layOver(cornersOf(plan.walls), cornersOf(other.plan.walls)) : null;
+  const known = (name: string, [x, y]: Point) => other.labels.some((each) => each.name === name && distance(each.at, [x + by![0], y + by![1]]) < BETWEEN);
+  return !!by && labels.filter(({ name, at }) => known(name, at)).length > labels.length / 2;
+}
+
+/// Walls by the plans that they belong to, which lie apart.
+function apart(walls: readonly FoundWall[]): { walls: FoundWall[]; box: Part }[] {
+  let groups = walls.map((wall) => {
+    const [[ax, ay], [bx, by]] = [wall.a, wall.b];
+    return { walls: [wall], box: [Math.min(ax, bx), Math.min(ay, by), Math.max(ax, bx), Math.max(ay, by)] as Part };
+  });
+  for (let joined = true; joined; ) {
+    joined = false;
+    const next: typeof groups = [];
+    for (const group of groups) {
+      const [x0, y0, x1, y1] = group.box;
+      const near = next.find(({ box }) => box[0] <= x1 + BETWEEN && box[2] >= x0 - BETWEEN && box[1] <= y1 + BETWEEN && box[3] >= y0 - BETWEEN);
+      if (!near) {
+        next.push(group);
+        continue;
+      }
+      near.walls.push(...group.walls);
+      near.box = [Math.min(near.box[0], x0), Math.min(near.box[1], y0), Math.max(near.box[2], x1), Math.max(near.box[3], y1)];
+      joined = true;
+    }
+    groups = next;
+  }
+  return groups.sort((a, b) => a.box[0] - b.box[0]);
+}
 
 const lowerLeft = (points: readonly Point[]): Point => (points.length ? ([0, 1].map((axis) => points.reduce((least, p) => Math.min(least, p[axis]), Infinity)) as Point) : [0, 0]);
 

@@ -86,8 +86,8 @@ function traceIn(w: ModelWriter, { storey, topLevel, height, walls, labels, turn
   const ids = made.map(({ id }) => id);
   let skipped = 0;
   walls.forEach(({ openings }, i) => {
-    for (const { kind, offset, width, leaves, hinge, side } of openings) {
-      const type = kind === 'window' ? WINDOW_TYPES[0] : (leaves > 1 && openingType('door-double')) || DOOR_TYPES[0];
+    for (const { kind, offset, width, leaves, slides, hinge, side } of openings) {
+      const type = kind === 'window' ? WINDOW_TYPES[0] : openingType(slides ? 'door-sliding' : leaves > 1 ? 'door-double' : '') ?? DOOR_TYPES[0];
       try {
         ids.push(w.attempt(() => addOpening(w, { wall: made[i].guid, typeKey: type.key, offset, width, height: type.height, sill: type.sill, hand: hinge, face: side })).id);
       } catch (error) {

@@ -29,7 +29,7 @@ export default texts({
   'pic.pdf.lay': 'Lay under the plan',
   'pic.pdf.plans': 'Make the walls of all its plans',
   'plans.title': 'Plans of {name}',
-  'plans.note': 'Each page with a plan becomes a level with its walls, doors, windows and named rooms. The pages are laid over each other by their walls.',
+  'plans.note': 'Each page with a plan becomes a level with its walls, doors, windows and named rooms. The pages are laid over each other by their walls. Drag over a page to use only a part of it.',
   'plans.head.page': 'Page',
   'plans.head.is': 'Level',
   'plans.head.drawn': 'Scale',

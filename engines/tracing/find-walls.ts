@@ -7,7 +7,7 @@
 
 import { findArcs, type Arc } from './arcs';
 import { curvedWalls, findCurved, isWithin, meetCurved, type CurvedWall, type Straight } from './find-curved';
-import { doorIn, doorsInside, endsIn, extendToDoors, extendToWindows, facesAcross, findLeaves, foundBy, holdsWall, isHatched, jambsOf, panesIn, windowsInside, windowsToJambs, withoutBare } from './gaps';
+import { doorIn, doorsInside, endsIn, extendToDoors, extendToWindows, facesAcross, findLeaves, foundBy, holdsWall, isHatched, jambsOf, panesIn, slidesIn, windowsInside, windowsToJambs, withoutBare } from './gaps';
 import { Hatch } from './hatch';
 import { Cells, cross, distance, dot, left, type Point } from './plane';
 import type { PageText } from './room-labels';
@@ -62,6 +62,7 @@ export function findWalls({ segs, arcs: known = [], texts = [] }: PlanLines, { t
     const door = doorIn(run, s0, s1, swings, hung, tol);
     if (door) return { s0, s1, opening: door };
     if (endsIn(run, s0, s1, near, row[0].at, tol)) return 'wall';
+    if (slidesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'door', leaves: 2, slides: true, hinge: 'a', side: 'left' } };
     if (panesIn(run, s0, s1, tol)) return { s0, s1, opening: { kind: 'window', leaves: 1, hinge: 'a', side: 'left' } };
     return null;
   };

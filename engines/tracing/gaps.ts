@@ -86,8 +86,8 @@ export function endsIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1
   return false;
 }
 
-/// Whether lines run along the gap inside the wall: panes, or both edges of a sill.
-export function panesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, tol: number): boolean {
+/// The lines that run along between the faces, or on them.
+function linesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, tol: number): Line[] {
   const { lines } = at;
   let from = 0;
   for (let to = lines.length; from < to; ) {
@@ -95,14 +95,22 @@ export function panesIn({ at, d, t }: Pick<Run, 'at' | 'd' | 't'>, s0: number, s
     if (lines[middle].d < d - t / 2 - tol) from = middle + 1;
     else to = middle;
   }
-  let [inside, edges] = [0, 0];
-  for (let i = from; i < lines.length && lines[i].d <= d + t / 2 + tol; i++) {
-    const { d: at2, s0: a, s1: b } = lines[i];
-    if (Math.min(b, s1) - Math.max(a, s0) < 0.7 * (s1 - s0)) continue;
-    if (Math.abs(at2 - d) < t / 2 - tol) inside++;
-    else edges++;
-  }
-  return inside > 0 || edges > 1;
+  let end = from;
+  while (end < lines.length && lines[end].d <= d + t / 2 + tol) end++;
+  return lines.slice(from, end);
+}
+
+/// Whether lines run along the gap inside the wall: panes, or both edges of a sill.
+export function panesIn(run: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, tol: number): boolean {
+  const along = linesIn(run, tol).filter(({ s0: a, s1: b }) => Math.min(b, s1) - Math.max(a, s0) >= 0.7 * (s1 - s0));
+  return along.length > 1 || along.some(({ d }) => Math.abs(d - run.d) < run.t / 2 - tol);
+}
+
+/// Whether two leaves stand in the gap one beside the other, each before a half of it: they slide.
+export function slidesIn(run: Pick<Run, 'at' | 'd' | 't'>, s0: number, s1: number, tol: number): boolean {
+  const width = s1 - s0;
+  const halves = linesIn(run, tol).filter(({ d, s0: a, s1: b }) => Math.abs(d - run.d) < run.t / 2 - tol && a >= s0 - SLIT && b <= s1 + SLIT && b - a >= 0.4 * width && b - a <= 0.65 * width);
+  return width >= 2 * NARROWEST && halves.some(({ d, s0: a }) => a <= s0 + SLIT && halves.some((other) => other.s1 >= s1 - SLIT && Math.abs(other.d - d) > tol));
 }
 
 /// Where lines run straight through the wall, from face to face.

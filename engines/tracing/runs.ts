@@ -8,6 +8,7 @@ export interface FoundOpening {
   offset: number; // of its start from the wall's, mm
   width: number;
   leaves: number; // of a door
+  slides?: boolean;
   hinge: 'a' | 'b'; // the end of the wall that it hangs towards
   side: 'left' | 'right'; // that a door opens to, seen from the wall's start
 }

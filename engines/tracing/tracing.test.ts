@@ -64,6 +64,14 @@ describe('walls', () => {
     expect(said(plan)).toEqual(EXPECTED);
   });
 
+  test('a sliding door is known by its two leaves', () => {
+    const window = ROOM.slice(ROOM.length - 4 - 4 - 9 * 4); // the pane, the leaf and the swing
+    expect(window.slice(0, 4)).toEqual([3000, 4300, 4500, 4300]);
+    const segs = [...ROOM.slice(0, ROOM.length - window.length), 3000, 4280, 3790, 4280, 3740, 4320, 4500, 4320, ...window.slice(4)];
+    const doors = findWalls({ segs }).walls.flatMap(({ openings }) => openings);
+    expect(doors.map(({ kind, width, slides }) => [kind, Math.round(width), !!slides])).toEqual(expect.arrayContaining([['door', 900, false], ['door', 1500, true]]));
+  });
+
   test('a round wall with a window and a door closes a room with straight ones', () => {
     // half a circle of 3 m on a wall 6.3 m long; faces, jambs, a pane and the swing
     const [c, inner, outer]: [Point, number, number] = [[3000, 0], 2850, 3150];
