@@ -2,7 +2,7 @@
 /// from its storey, places are in its plan. Every surface that is stepped on is one riser above the one before it.
 
 import { arcOf, bulgeThrough, pointOfArc } from '../../base/arcs';
-import { add, along, angleOf, anticlockwise, direction, left, mul, sub, type Point } from '../../base/plane';
+import { add, along, angleOf, anticlockwise, direction, left, mul, sub, withoutRepeats, type Point } from '../../base/plane';
 import { steelStairLayout } from './steel/steel-layout';
 
 export const STAIR_KINDS = ['straight', 'l', 'u', 'curved', 'spiral'] as const;
@@ -134,8 +134,10 @@ export function stairLayout(stair: StairShape, height: number): StairLayout | { 
 
 const WINDERS = 3; // of a quarter turn
 const SLANT = Math.tan(Math.PI / 6); // between two of them
+const NEWEL = 90; // mm from the inner corner of a quarter turn to where its steps would come to a point
 
-/// A turn of wedges round the inner corner in place of a landing, each a step further up.
+/// A turn of wedges in place of a landing, each a step further up. They come to a point beyond the inner corner, so that
+/// there is something to step on there too.
 function winding({ kind, width, turn, start, gap, split, ...stair }: StairShape, base: Pick<StairLayout, 'risers' | 'riser' | 'tread' | 'height'>, flight: (from: Point, heading: number, z0: number, count: number) => StairFlight): StairLayout | { error: string } {
   const { risers, riser, tread } = base;
   const quarters = kind === 'l' ? 1 : 2;
@@ -148,16 +150,17 @@ function winding({ kind, width, turn, start, gap, split, ...stair }: StairShape,
   const n = mul(left(u), way);
   const run = first * tread;
   const at = (s: number, off: number): Point => add(along(start, u, run + s), mul(n, off));
-  const [half, cut] = [width / 2, width * SLANT];
-  // round the inner corner at (0, half), from the edge that one comes over to the one that one leaves over
-  const near: Point[][] = [
-    [at(0, half), at(0, -half), at(cut, -half)],
-    [at(0, half), at(cut, -half), at(width, -half), at(width, half - cut)],
-    [at(0, half), at(width, half - cut), at(width, half + (quarters > 1 ? gap / 2 : 0)), ...(quarters > 1 && gap > 0 ? [at(0, half + gap / 2)] : [])],
-  ];
+  const half = width / 2;
+  const away = kind === 'l' ? NEWEL : gap / 2;
+  const [inner, outer] = [away * SLANT, (width + away) * SLANT]; // where the lines between the steps end
+  const [end, far] = [half + away, width + away];
+  const near = [
+    [at(0, half), at(0, -half), at(outer, -half), at(inner, half)],
+    [at(inner, half), at(outer, -half), at(far, -half), at(far, end - outer), at(away, end - inner), at(away, half)],
+    [at(away, end - inner), at(far, end - outer), at(far, end), at(away, end)],
+  ].map((poly) => withoutRepeats(poly));
   // the other quarter of a half turn mirrors the first about the middle between the flights
-  const middle = half + gap / 2;
-  const mirror = (p: Point): Point => add(p, mul(n, 2 * (middle - ((p[0] - start[0]) * n[0] + (p[1] - start[1]) * n[1]))));
+  const mirror = (p: Point): Point => add(p, mul(n, 2 * (end - ((p[0] - start[0]) * n[0] + (p[1] - start[1]) * n[1]))));
   const wedges = quarters > 1 ? [...near, ...near.toReversed().map((poly) => poly.map(mirror).reverse())] : near;
   const low = flight(start, angle, 0, first);
   const z = first * riser;
@@ -165,11 +168,11 @@ function winding({ kind, width, turn, start, gap, split, ...stair }: StairShape,
     kind: 'flight', from: at(0, 0), angle, z0: z, spiral: true, curved: true, wound: true,
     treads: wedges.map((poly, i) => ({ poly: anticlockwise(poly), z: z + (i + 1) * riser, i: first + i })),
   };
-  const begin = kind === 'l' ? at(half, half) : at(0, width + gap);
+  const begin = kind === 'l' ? at(end, end) : at(0, width + gap);
   const heading = kind === 'l' ? angle + (way * Math.PI) / 2 : angle + Math.PI;
   const last = flight(begin, heading, z + wedges.length * riser, straight - first);
   for (const [i, step] of last.treads.entries()) step.i = first + wedges.length + i;
-  const bend = Array.from({ length: 5 }, (_, i): Point => at(half * Math.sin((i * Math.PI) / 8), half - half * Math.cos((i * Math.PI) / 8)));
+  const bend = Array.from({ length: 5 }, (_, i): Point => at(end * Math.sin((i * Math.PI) / 8), end - end * Math.cos((i * Math.PI) / 8)));
   const walk = quarters > 1 ? [...bend, ...bend.toReversed().map(mirror)] : bend;
   return done(base, [low, turned, last], [start, ...walk, along(begin, direction(heading), last.treads.length * tread)]);
 }

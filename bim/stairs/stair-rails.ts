@@ -1,7 +1,7 @@
 /// Where a stair's railings run: up each flight a little inside its edge, and round the landing between them. Flights
 /// and landings meet at posts that carry the rails of both.
 
-import { add, along, direction, distance, inPolygon, left, mul, sub, unit, type Point } from '../../base/plane';
+import { add, along, direction, distance, dot, inPolygon, left, mul, sub, unit, type Point } from '../../base/plane';
 import type { Point3 } from '../write/writer';
 import { RAIL_DEFAULTS, railingParts, type RailingParts } from './railings/railing-parts';
 import type { StairFlight, StairLanding, StairLayout, StairShape } from './stair-layout';
@@ -19,7 +19,7 @@ export function stairRailing(layout: StairLayout, stair: Pick<StairShape, 'width
   const landing = layout.pieces.find((piece): piece is StairLanding => piece.kind === 'landing');
   const turn = flights.find(({ wound }) => wound);
   const lines = flights.map((flight) => (flight.wound ? [] : flight.spiral ? wedgeLine(flight, layout, side, stair) : flightLine(flight, layout, off)));
-  if (turn) runs.push(...(inner ? innerTurn : outerTurn)(lines[0], lines[2], flights, stair.width));
+  if (turn) runs.push(...(inner ? innerTurn : outerTurn)(lines[0], lines[2], flights));
   else if (!landing) runs.push(...lines);
   else if (stair.kind === 'straight') runs.push(...lines, ...layout.pieces.flatMap((piece) => (piece.kind === 'landing' ? [beside(piece, side)] : [])));
   else {
@@ -85,10 +85,12 @@ function innerTurn(low: readonly Point3[], high: readonly Point3[], [first, turn
 }
 
 /// One rail up the outer side, round the corners that it turns.
-function outerTurn(low: readonly Point3[], high: readonly Point3[], [first, turn, last]: readonly StairFlight[], width: number): Point3[][] {
+function outerTurn(low: readonly Point3[], high: readonly Point3[], [first, turn, last]: readonly StairFlight[]): Point3[][] {
   const { treads } = turn;
   const rise = treads[1].z - treads[0].z;
-  const [, ...corners] = round(low[low.length - 1], direction(first.angle), high[0], direction(last.angle), width);
+  const u = direction(first.angle);
+  const deep = Math.max(...treads.flatMap(({ poly }) => poly.map((p) => dot(sub(p, turn.from), u))));
+  const [, ...corners] = round(low[low.length - 1], u, high[0], direction(last.angle), deep);
   // each corner lies in the middle step of its quarter
   const bends = corners.slice(0, -1).map(([x, y], i): Point3 => [x, y, treads[3 * i + 1].z + rise / 2]);
   return [[...low, ...bends, ...high]];

@@ -164,8 +164,10 @@ test.each([['l', 3, 'QUARTER'], ['u', 6, 'HALF']] as const)('winders take the pl
   const wound = laid({ kind, land: 'winders' });
   const turn = wound.pieces[1] as StairFlight;
   expect(turn.treads).toHaveLength(wedges);
-  // they fill the turn: a square for each quarter, and the strip between two flights
-  expect(Math.round(turn.treads.reduce((sum, { poly }) => sum + polygonArea(poly), 0))).toBe(kind === 'l' ? 1_000_000 : 2_100_000);
+  // they fill the turn, and leave something to step on at its inner side
+  expect(Math.round(turn.treads.reduce((sum, { poly }) => sum + polygonArea(poly), 0))).toBe(kind === 'l' ? 1_180_000 : 2_200_000);
+  const [, , , inner] = turn.treads[0].poly;
+  expect(Math.hypot(inner[0] - turn.treads[0].poly[0][0], inner[1] - turn.treads[0].poly[0][1])).toBeGreaterThan(kind === 'l' ? 50 : 25);
   expect(stairLayout(shape({ kind, land: 'winders' }), 700)).toEqual({ error: 'res.err.stair.fewwinders' });
 
   const { editor, w, levels } = await openBuilding([0, 2800]);
