@@ -32,6 +32,7 @@ import { squareMove } from '../walls/square';
 import { readWalls } from '../walls/wall-model';
 import { changeWallsBy, drawWalls, removeWalls } from '../walls/wall-ops';
 import { guid, savedText } from '../write/sample-model';
+import { unsoundLines } from '../write/sound-lines';
 import type { ModelWriter } from '../write/writer';
 
 const STEPS = 25;
@@ -159,6 +160,8 @@ test.each([1, 2])('edits in a random order leave a whole house (%i)', async (see
   const story: string[] = [];
   const seen = new Set<string>();
   expect(openBodies(own, seen)).toEqual([]);
+  const unsound = () => unsoundLines(editor.api.file(editor.mid!)).slice(0, 20);
+  expect(unsound()).toEqual([]);
   for (let step = 0; step < STEPS; step++) {
     const name = any(Object.keys(acts) as (keyof typeof acts)[])!;
     story.push(name);
@@ -171,6 +174,7 @@ test.each([1, 2])('edits in a random order leave a whole house (%i)', async (see
     expect(strays(w()), story.join(' ')).toEqual([]);
     expect(openBodies(own, seen), story.join(' ')).toEqual([]);
   }
+  expect(unsound(), story.join(' ')).toEqual([]);
   while (editor.changes.length > steps) editor.undo();
   expect(savedText(w()).split('\n').sort()).toEqual(text.split('\n').sort());
 });
