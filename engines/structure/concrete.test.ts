@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { checkFrame, cleanDesign, FIX, RELEASES, solveFrame, type FrameModel } from './index';
 import { beamFlexure, interaction, magnify, momentAt, pmRatio } from './concrete';
 import { curvature, shearStrength } from './concrete-en';
+import { aciPunching, enPunching } from './punching';
 import { barsFor, designSlabs, woodArmer } from './slab-design';
 
 test('a beam with one layer of bars bends as a = As·fy / 0.85·fc·b says, and too much steel is told', () => {
@@ -96,4 +97,33 @@ test('a slab over one span needs the bars of a strip as wide', () => {
   // d = 200 − 25 − 6; 30 kNm over 0.9 d · fyd
   expect(layers.bottomX.need / (30e6 / (0.966 * 169 * 434.8))).toBeCloseTo(1, 1);
   expect(util).toBeCloseTo(layers.bottomX.need / 565.5, 2);
+});
+
+test('columns punch through a slab', () => {
+  const push = { V: 500e3, b: 300, h: 300, part: 1, d: 200, rho: 0.01 };
+  // 1.15 · 500 / (3.713 · 0.2) kN/m² against 0.12 · 2 · ∛30
+  expect(enPunching(push, { fc: 30, fy: 500 })).toBeCloseTo(0.7743 / 0.7457, 2);
+  // 1.15 · 500 000 / (2000 · 200) against 0.75 · 0.33 · √28, thinner than 250 mm
+  expect(aciPunching(push, { fc: 28, lambda: 1 })).toBeCloseTo(1.4375 / (0.75 * 0.33 * Math.sqrt(28)), 2);
+});
+
+test('a flat slab on one column in its middle is told where it is punched, with the whole of what the column takes', () => {
+  const n = 8;
+  const id = (x: number, y: number) => `${x} ${y}`;
+  const nodes = Array.from({ length: (n + 1) ** 2 }, (_, k) => ({ id: id(k % (n + 1), Math.floor(k / (n + 1))), x: 1000 * (k % (n + 1)), y: 1000 * Math.floor(k / (n + 1)), z: 3000 }));
+  const edge = nodes.filter(({ x, y }) => x === 0 || y === 0 || x === 8000 || y === 8000);
+  const model: FrameModel = {
+    name: '', nodes: [...nodes, { id: 'foot', x: 4000, y: 4000, z: 0 }],
+    members: [{ id: 'c', i: 'foot', j: id(4, 4), section: 's', material: 'concrete', from: { ref: 'column' } }], sections: [{ id: 's', name: '', A: 9e4, Iy: 6.75e8, Iz: 6.75e8, J: 1.1e9 }], materials: [{ id: 'concrete', E: 33_000, G: 13_750, rho: 2500 }],
+    plates: Array.from({ length: n * n }, (_, k) => { const [x, y] = [k % n, Math.floor(k / n)]; return { id: `p${k}`, nodes: [id(x, y), id(x + 1, y), id(x + 1, y + 1), id(x, y + 1)] as const, t: 240, material: 'concrete', from: { ref: 'slab' } }; }),
+    supports: [{ node: 'foot', fix: FIX.fixed }, ...edge.map((node) => ({ node: node.id, fix: [true, true, true, false, false, true] as const }))],
+    cases: [{ id: 'L', name: '', kind: 'live', selfWeight: 0, loads: Array.from({ length: n * n }, (_, k) => ({ type: 'area' as const, plate: `p${k}`, dir: 'Z' as const, p: -0.012 })) }], combos: [{ id: 'C', name: '', factors: [{ case: 'L', f: 1 }] }],
+  };
+  const design = cleanDesign({ code: 'en' });
+  const sol = solveFrame(model);
+  const found = designSlabs(model, sol, design, design.slab);
+  if (!found.ok || !sol.ok) throw new Error();
+  const foot = 6 * (nodes.length);
+  expect(found.slabs[0].punch).toMatchObject({ column: 'column', V: expect.closeTo(sol.results['combo:C'].reactions[foot + 2], 0) });
+  expect(found.slabs[0].punch!.V).toBeGreaterThan(100e3);
 });

@@ -1,9 +1,10 @@
 /// The bars of slabs: what the moments of their plates ask for in each layer and direction, twisting included (Wood and
-/// Armer), against the bars that are there. EN 1992-1-1 or ACI 318-19; punching beside columns is not checked.
+/// Armer), against the bars that are there, and columns that punch through. EN 1992-1-1 or ACI 318-19.
 
 import { leastSteel, strengths } from './concrete-en';
 import type { FrameModel } from './model';
 import { SLAB_LAYERS, type SlabLayer, type SlabSettings } from './slab-settings';
+import { punchingOf, type Punching } from './punching';
 import type { Solution } from './solve';
 import { setsFor } from './steel/check';
 import type { Design } from './steel/settings';
@@ -20,6 +21,7 @@ export interface SlabDesign {
   ref: string;
   util: number;
   layers: Record<SlabLayer, LayerResult>;
+  punch: Punching | null; // where it rests on columns alone
 }
 
 export type SlabAnswer = { ok: true; slabs: SlabDesign[]; plates: number; combos: number; util: number } | { ok: false; error: 'no-code' | 'no-combos' | 'no-plates' | 'not-solved' };
@@ -64,7 +66,7 @@ export function designSlabs(model: FrameModel, sol: Solution, design: Design, se
       depths[x] = h - settings.cover - settings[x].d / 2;
       depths[y] = h - settings.cover - settings[x].d - settings[y].d / 2;
     }
-    const slab = found.get(ref) ?? { ref, util: 0, layers: Object.fromEntries(SLAB_LAYERS.map((layer) => [layer, { m: 0, need: 0, has: (1000 * Math.PI * settings[layer].d ** 2) / 4 / settings[layer].s, ratio: 0, set: '' }])) as SlabDesign['layers'] };
+    const slab = found.get(ref) ?? { ref, util: 0, layers: Object.fromEntries(SLAB_LAYERS.map((layer) => [layer, { m: 0, need: 0, has: (1000 * Math.PI * settings[layer].d ** 2) / 4 / settings[layer].s, ratio: 0, set: '' }])) as SlabDesign['layers'], punch: null };
     found.set(ref, slab);
     const take = (layer: SlabLayer, m: number, need: number, set: string) => {
       const own = slab.layers[layer];
@@ -83,6 +85,10 @@ export function designSlabs(model: FrameModel, sol: Solution, design: Design, se
       const least = design.code === 'en' ? leastSteel(1000, depths[layer], settings) : 0.0018 * 1000 * h;
       if (layer.startsWith('bottom') || slab.layers[layer].m > 0) take(layer, 0, least, '');
     }
+  }
+  for (const [ref, punch] of punchingOf(model, sol, strength, design.code, settings)) {
+    const slab = found.get(ref);
+    if (slab) Object.assign(slab, { punch, util: Math.max(slab.util, punch.ratio) });
   }
   const slabs = [...found.values()];
   return { ok: true, slabs, plates: plates.length, combos: strength.length, util: Math.max(...slabs.map(({ util }) => util)) };

@@ -54,7 +54,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     told = result;
     const short = (result?.slabs ?? []).flatMap((slab) => {
       if (!(slab.util > 1)) return [];
-      const vars = { slab: session.labelOf(slab.ref), util: percent(slab.util), layer: slabText(slab, t) };
+      const vars = { slab: session.labelOf(slab.ref), util: percent(slab.util), layer: slabText(slab, t, session.labelOf) };
       return [{ id: `structure:slab:${slab.ref}`, code: 'structure.strength', severity: 'warning' as const, msg: { key: 'frame.p.slab', vars }, text: t('frame.p.slab', vars), about: [{ kind: 'element', id: slab.ref, label: vars.slab }] }];
     });
     const weak = jointRows(result?.joints ?? [], session.now.settings.design.joints, t).flatMap(({ ref, text, worst: { ratio } }) => {
@@ -265,8 +265,8 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       return h('td', { class: `number${found.util > 1 ? ' over' : ''}`, 'data-tip': tip }, percent(found.util));
     };
     const governs = (gid: string) => {
-      const worst = checks?.get(gid)?.rows[0];
-      return worst ? `${worst.clause.replace(/^(EN [\d-]+|AISC 360|ACI 318) /, '')} ${t(`frame.check.${worst.check}`)}` : '';
+      const { rows: [worst] = [], why } = checks?.get(gid) ?? {};
+      return worst ? `${worst.clause.replace(/^(EN [\d-]+|AISC 360|ACI 318) /, '')} ${t(`frame.check.${worst.check}`)}` : why ? t(`frame.why.${why}`) : '';
     };
     const elements = new Map(frame.elements.map((each) => [each.gid, each]));
     const rows = found.map(([gid, { N, My, Mz, Vy, Vz, defl }]) => ({
@@ -315,7 +315,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
     const designs = new Map(slabs.map((each) => [each.ref, each]));
     const bars = (gid: string) => {
       const slab = designs.get(gid);
-      return slab ? [h('td', null, slabText(slab, t)), h('td', { class: `number${slab.util > 1 ? ' over' : ''}` }, percent(slab.util))] : [h('td'), h('td')];
+      return slab ? [h('td', null, slabText(slab, t, session.labelOf)), h('td', { class: `number${slab.util > 1 ? ' over' : ''}` }, percent(slab.util))] : [h('td'), h('td')];
     };
     return [
       table([t('frame.ui.col-slab'), ...(slabs.length ? [t('frame.slab.col-bars'), t('frame.ui.col-util')] : []), [t('frame.ui.col-defl'), lengths.mark()].filter(Boolean).join(', '), ...['mx', 'my'].flatMap((way) => [t('frame.ui.col-sag', { m: way }), t('frame.ui.col-hog', { m: way })])],

@@ -1,7 +1,7 @@
 /// How the panel and the report say what a joint is made of, and what the bars of a slab still have to give.
 
 import { SLAB_LAYERS, type Joint, type JointSettings, type SlabDesign } from '../../../engines/structure';
-import { number } from './figures';
+import { kN, number } from './figures';
 import type { FrameRecord } from './frame';
 import type { Say } from './report';
 import type { ReportTable } from './report-pages';
@@ -27,12 +27,15 @@ export function jointRows(joints: readonly Joint[], settings: JointSettings, t: 
   return [...rows.values()].sort((a, b) => b.worst.ratio - a.worst.ratio);
 }
 
-/// The layer of a slab that is short of bars the most.
-export function slabText({ layers }: SlabDesign, t: Say): string {
+/// What a slab lacks the most: bars in a layer, or strength where a column punches through. Both where both fail.
+export function slabText({ layers, punch }: SlabDesign, t: Say, labelOf: (gid: string) => string): string {
   const layer = SLAB_LAYERS.reduce((a, b) => (layers[b].ratio > layers[a].ratio ? b : a));
-  const { need, has } = layers[layer];
+  const { need, has, ratio } = layers[layer];
   const name = t(`frame.slab.${layer.toLowerCase()}`);
-  return Number.isFinite(need) ? t('frame.slab.of', { layer: name, need: Math.ceil(need), has: Math.round(has) }) : t('frame.slab.crushed', { layer: name });
+  const bars = Number.isFinite(need) ? t('frame.slab.of', { layer: name, need: Math.ceil(need), has: Math.round(has) }) : t('frame.slab.crushed', { layer: name });
+  if (!punch || punch.ratio <= Math.min(ratio, 1)) return bars;
+  const through = t('frame.slab.punch', { column: labelOf(punch.column), V: kN(punch.V) });
+  return ratio > 1 ? `${bars}; ${through}` : punch.ratio > ratio ? through : bars;
 }
 
 export function jointTables(joints: readonly Joint[], settings: JointSettings, label: (gid: string) => string, nameOf: (key: string) => string, t: Say): ReportTable[] {
@@ -45,16 +48,16 @@ export function jointTables(joints: readonly Joint[], settings: JointSettings, l
   }];
 }
 
-export function slabTables(slabs: readonly SlabDesign[], frame: Pick<FrameRecord, 'slabs'>, nameOf: (key: string) => string, t: Say): ReportTable[] {
+export function slabTables(slabs: readonly SlabDesign[], frame: Pick<FrameRecord, 'slabs'>, label: (gid: string) => string, nameOf: (key: string) => string, t: Say): ReportTable[] {
   if (!slabs.length) return [];
   const names = new Map(frame.slabs.map(({ gid, name }) => [gid, name]));
   return [{
     title: t('frame.slab.design'),
     head: [t('frame.ui.col-slab'), t('frame.slab.layer'), 'kNm/m', t('frame.slab.need'), t('frame.slab.has'), t('frame.rep.in'), t('frame.ui.col-util')],
     numeric: [2, 3, 4, 6],
-    rows: slabs.flatMap(({ ref, layers }) => SLAB_LAYERS.map((layer) => {
+    rows: slabs.flatMap(({ ref, layers, punch }) => [...SLAB_LAYERS.map((layer) => {
       const { m, need, has, ratio, set } = layers[layer];
       return [names.get(ref) || ref, t(`frame.slab.${layer.toLowerCase()}`), number(m / 1000, 1), Number.isFinite(need) ? number(Math.ceil(need)) : '-', number(Math.round(has)), set ? nameOf(set) : '', Number.isFinite(ratio) ? number(ratio, 2) : '-'];
-    })),
+    }), ...(punch ? [[names.get(ref) || ref, t('frame.slab.punch', { column: label(punch.column), V: kN(punch.V) }), '', '', '', nameOf(punch.set), number(punch.ratio, 2)]] : [])]),
   }];
 }
