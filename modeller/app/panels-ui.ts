@@ -7,6 +7,7 @@ import { openDialog } from '../../shell/dialogs/dialog';
 import { t } from '../../shell/texts/i18n';
 import { curveInfo } from '../geometry/curves';
 import { type Def, faceArea, type Placement } from '../geometry/def';
+import { plainPaint } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
@@ -116,7 +117,7 @@ export function createInfo(host: PanelHost): Panel {
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
       if (faces.length) {
         rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
-        const colours = new Set(faces.map((id) => def.faces.get(id)?.color));
+        const colours = new Set(faces.map((id) => plainPaint(def.faces.get(id)?.color)));
         rows.push(colorOf(colours.size === 1 ? [...colours][0] : undefined, (color) => host.change(t('m3d.undo.paint'), (now) => {
           for (const id of faces) if (color) now.faces.get(id)!.color = color; else delete now.faces.get(id)!.color;
         })));

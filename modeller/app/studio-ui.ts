@@ -23,6 +23,7 @@ import { mountWorkspaces, type Workspace } from '../../shell/workspace/wj-worksp
 import type { Placement } from '../geometry/def';
 import type { Item } from '../geometry/selection';
 import { ENDING, readFile, writeFile } from '../model/file';
+import { readImages, usedImages } from '../model/images';
 import { LONGEST_TEXT, Model, type Snap } from '../model/model';
 import { applyVis, captureVis } from '../model/visibility';
 import { makeTool } from '../tools/all';
@@ -32,6 +33,7 @@ import { localeUnits } from '../units/units';
 import { View3D, type ViewStyle } from '../view/view3d';
 import { addCommands, type Desk } from './commands';
 import { IMPORTED, importFile, isImported } from './import-ui';
+import { PICTURE_ENDINGS, takePicture } from './pictures';
 import { openPart, returnPart, takePart } from './part';
 import { askName, createInfo, createOutline, createScenes, createTags, type PanelHost } from './panels-ui';
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
@@ -107,7 +109,20 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     settled(); // the tool may have been busy until now
     return taken;
   };
-  const valueBox = createValueBox({ value: typed, left: () => view.canvas.focus({ preventScroll: true }) });
+  const valueBox = createValueBox({
+    value: typed,
+    left: () => view.canvas.focus({ preventScroll: true }),
+    async picture() {
+      const [file] = await host.openFile([{ description: t('wexlan.paint.picture'), extensions: PICTURE_ENDINGS }]);
+      if (!file) return;
+      try {
+        tools.picture = await takePicture(model.images, file);
+        tools.set('paint');
+      } catch (error) {
+        refused(file, error);
+      }
+    },
+  });
 
   // ---- what follows a change
 
@@ -341,7 +356,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     const own = doc;
     const keeper = await autosave;
     if (keeper && doc === own) {
-      own.copy = keeper.doc({ name, snapshot: () => ({ json: JSON.stringify(model.toJSON()), units }), meta: () => ({ changes: model.undoStack.length, path: own.file?.path ?? null, handle: own.file?.handle ?? null, stamp: own.stamp }) });
+      own.copy = keeper.doc({ name, snapshot: () => ({ json: JSON.stringify(model.toJSON()), units, images: usedImages(model) }), meta: () => ({ changes: model.undoStack.length, path: own.file?.path ?? null, handle: own.file?.handle ?? null, stamp: own.stamp }) });
       if (unsaved()) own.copy.changed();
     }
     refresh();
@@ -392,6 +407,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const create = async () => {
     if (!(await mayLeave())) return;
     model.reset();
+    model.images.clear();
     await put(t('wexlan.untitled'), null, null);
     view.fit(VIEWS.iso);
     tools.set('rect');
@@ -426,8 +442,9 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     busy = true;
     workspace?.refresh();
     try {
-      const { json, view: kept } = await readFile(await file.bytes());
+      const { json, view: kept, images } = await readFile(await file.bytes());
       model.load(json);
+      model.images = readImages(images);
       if (kept.units && UNITS.includes(kept.units)) units = kept.units;
       await put(file.name, file, null);
       if (kept.cam) view.cam.set(kept.cam);
@@ -618,8 +635,9 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     async recover(copy) {
       if (!(await mayLeave())) return false;
       try {
-        const { json, units: kept } = copy.data as { json: string; units: string };
+        const { json, units: kept, images } = copy.data as { json: string; units: string; images?: unknown };
         model.load(JSON.parse(json));
+        model.images = readImages(images);
         if (UNITS.includes(kept)) units = kept;
         await put(copy.name, null, undefined);
         view.fit(VIEWS.iso);

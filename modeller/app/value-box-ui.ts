@@ -1,9 +1,11 @@
 /// The box that shows the length, angle or factor of what is being done, and takes another one. It needs no click: the
 /// first digit typed goes into it. Beside it stand the few settings that a tool has.
 
+import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import type { Tools } from '../tools/controller';
+import { thumbnail, tileOf } from './pictures';
 
 export interface ValueBox {
   element: HTMLElement;
@@ -13,9 +15,18 @@ export interface ValueBox {
   tool(name: string, tools: Tools | undefined): void;
 }
 
+const [pictureIcon] = iconNames('photo');
+const MOST_PICTURES = 8;
 const COLOURS = ['#f4f1ea', '#c9c4b8', '#8d8f90', '#46494c', '#b5533c', '#d98f4e', '#e6c65c', '#7f9a5b', '#3f7d7a', '#5c87b2', '#3d5a8a', '#8a5a83', '#a9714b', '#6d4a33'];
 
-export function createValueBox({ value, left }: { value(text: string): boolean; left(): void }): ValueBox {
+export interface ValueBoxHost {
+  value(text: string): boolean;
+  left(): void;
+  /// Asks for a picture to paint with, from a file.
+  picture(): void;
+}
+
+export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox {
   const name = h('span');
   const input = h('input', { class: 'input wexlan-value', type: 'text', autocomplete: 'off', spellcheck: false, 'aria-label': t('wexlan.value') });
   const box = h('label', { class: 'ws-field' }, name, input);
@@ -71,17 +82,29 @@ export function createValueBox({ value, left }: { value(text: string): boolean; 
       }
       if (tool === 'paint') {
         const take = (colour: string) => {
-          tools.paintColor = colour;
+          [tools.paintColor, tools.picture] = [colour, null];
           mark();
         };
         const swatches = ['', ...COLOURS].map((colour) => h('button', { type: 'button', class: 'wexlan-swatch', style: `--swatch: ${colour || 'transparent'}`, 'data-colour': colour, 'aria-label': colour || t('wexlan.info.plain'), 'data-tip': colour || t('wexlan.info.plain'), onclick: () => take(colour) }));
         const free = h('input', { type: 'color', value: tools.paintColor || '#c0392b', 'aria-label': t('wexlan.info.colour') });
         free.oninput = () => take(free.value);
         const mark = () => {
-          for (const each of swatches) each.setAttribute('aria-pressed', String(each.dataset.colour === tools.paintColor));
+          for (const each of swatches) each.setAttribute('aria-pressed', String(!tools.picture && each.dataset.colour === tools.paintColor));
+          for (const each of pictures) each.setAttribute('aria-pressed', String(each.dataset.picture === tools.picture?.id));
         };
+        const { images } = tools.host.model;
+        const pictures = [...images].slice(-MOST_PICTURES).map(([id, image]) => {
+          const button = h('button', { type: 'button', class: 'wexlan-swatch', 'data-picture': id, 'aria-label': image.name, 'data-tip': image.name });
+          void thumbnail(image).then((address) => button.style.setProperty('--swatch', `center / cover url("${address}")`));
+          button.onclick = async () => {
+            tools.picture = await tileOf(images, id);
+            mark();
+          };
+          return button;
+        });
         mark();
-        own.append(h('div', { class: 'line wexlan-swatches', role: 'group', 'aria-label': t('wexlan.info.colour') }, swatches, free));
+        const more = h('button', { type: 'button', class: 'button small', onclick: picture }, icon(pictureIcon, 'small'), t('wexlan.paint.picture'));
+        own.append(h('div', { class: 'line wexlan-swatches', role: 'group', 'aria-label': t('wexlan.info.colour') }, swatches, free, pictures, more));
       }
     },
   };

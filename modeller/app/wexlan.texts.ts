@@ -182,6 +182,7 @@ export default texts({
   'wexlan.curve.circle': 'Circle',
   'wexlan.curve.polygon': 'Polygon',
   'wexlan.curve.arc': 'Arc',
+  'wexlan.paint.picture': 'Picture',
   'wexlan.outline.empty': 'Select a few faces and make them a group. Then nothing else sticks to them.',
   'wexlan.report': 'Report',
   'wexlan.report.select': 'Select what it counts',

@@ -2,6 +2,7 @@
 /// group without a class that holds classed ones is only a way to them.
 
 import { type Def, loopPoints } from '../geometry/def';
+import { plainPaint } from '../geometry/paint';
 import { solidInfo } from '../geometry/surface';
 import { apply, det3, IDENT, length, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
@@ -95,7 +96,7 @@ function elements(model: Model): Element[] {
     if (!faces.length) return;
     const { closed, volume } = solidInfo(def);
     const solid = closed && !def.insts.size && (keeps || det3(m) > 0);
-    const own = [...def.faces.values()].map((face) => face.color);
+    const own = [...def.faces.values()].map((face) => plainPaint(face.color));
     found.push({
       key,
       name: inst.name ?? def.name,

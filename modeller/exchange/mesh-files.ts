@@ -1,15 +1,18 @@
 /// Meshes of other programs: glTF, COLLADA, OBJ and STL. What is placed several times becomes a component, triangles in
-/// one plane become one face, and flat colours stay.
+/// one plane become one face; flat colours stay, and the pictures of glTF.
 
 import { type BufferGeometry, type Material, Matrix4, Mesh, type Object3D, Quaternion, Vector3 } from 'three';
 import { Refusal } from '../../base/refusal';
-import { type Def, vAdd } from '../geometry/def';
+import { type Def, newell, pointOf, vAdd } from '../geometry/def';
+import { imagePaintFit } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
 import { softenEdges } from '../geometry/surface';
-import { ident, type Vec3 } from '../geometry/vec';
+import { ident, length, unit, type Vec3 } from '../geometry/vec';
+import { addImage } from '../model/images';
 import type { Model } from '../model/model';
 import { cleanText } from '../model/stored';
 import { addFaces, type Triangle } from './flat-faces';
+import { notePictures, pictureOf } from './gltf-pictures';
 
 export const MESH_ENDINGS = ['.glb', '.gltf', '.dae', '.obj', '.stl'];
 
@@ -46,7 +49,9 @@ export async function readMeshes(name: string, bytes: Uint8Array): Promise<Objec
       if (read) return read.scene;
     } else {
       const { GLTFLoader } = await import('three/examples/jsm/loaders/GLTFLoader.js');
-      return (await new GLTFLoader(await nothingElse()).parseAsync(buffer, '')).scene;
+      const gltf = await new GLTFLoader(await nothingElse()).parseAsync(buffer, '');
+      await notePictures(gltf);
+      return gltf.scene;
     }
   } catch (error) {
     if (/DRACO|Meshopt|KTX2/i.test(String(error))) throw new Refusal('m3d.io.packed');
@@ -86,7 +91,7 @@ export function addMeshes(model: Model, root: Object3D, name: string, { metres, 
     let def = made.get(key);
     if (!def) {
       def = model.newDef('component', model.uniqueName(cleanText((mesh.name || mesh.geometry.name || mesh.parent?.name || name).replace(/_instance_\d+$/, '')) || 'Mesh'));
-      fill(def, mesh, shape);
+      fill(def, mesh, shape, model);
       made.set(key, def);
     }
     if (def.faces.size) whole.insts.set(whole.next++, { def: def.id, m: rigid.toArray() });
@@ -97,14 +102,31 @@ export function addMeshes(model: Model, root: Object3D, name: string, { metres, 
   return { t: 'i', id };
 }
 
-function fill(def: Def, { geometry, material }: Mesh<BufferGeometry, Material | Material[]>, shape: Matrix4): void {
+function fill(def: Def, { geometry, material }: Mesh<BufferGeometry, Material | Material[]>, shape: Matrix4, { images }: Model): void {
   const places = geometry.getAttribute('position');
   const { index } = geometry;
   const count = index?.count ?? places.count;
   const materials = [material].flat();
   const paints = materials.map(colourOf);
-  const paint = new Map<number, string | undefined>();
-  for (const { start, count: size, materialIndex = 0 } of geometry.groups) for (let i = start; i < start + size; i += 3) paint.set(i, paints[materialIndex]);
+  const used = new Map<number, number>(); // first corners of triangles, and their material
+  for (const { start, count: size, materialIndex = 0 } of geometry.groups) for (let i = start; i < start + size; i += 3) used.set(i, materialIndex);
+  const pictures = materials.map((each, i) => {
+    const picture = pictureOf(each);
+    const places = picture && geometry.getAttribute(picture.tc ? `uv${picture.tc}` : 'uv');
+    const avg = paints[i] ?? '#ffffff';
+    return places ? { id: addImage(images, { ...picture, avg }), places, avg } : null;
+  });
+  /// The colour of a triangle, or the picture as it lies there.
+  const paintOf = (i: number, [a, b, c]: Triangle['loop'], order: readonly number[]): string | undefined => {
+    const material = used.get(i) ?? 0;
+    const picture = pictures[material];
+    if (!picture) return paints[material];
+    const points = [a, b, c].map((v) => pointOf(def, v));
+    const n = newell(points);
+    // the file counts from the top of a picture
+    const uvs = order.map((k) => (index ? index.getX(k) : k)).map((k) => [picture.places.getX(k), 1 - picture.places.getY(k)] as const);
+    return (length(n) > 0 && imagePaintFit(picture.id, points, uvs, unit(n), picture.avg)) || paints[material];
+  };
   const corners = new Map<string, number>();
   const point = new Vector3();
   const corner = (i: number): number => {
@@ -118,11 +140,21 @@ function fill(def: Def, { geometry, material }: Mesh<BufferGeometry, Material | 
   const mirrored = shape.determinant() < 0;
   const triangles: Triangle[] = [];
   for (let i = 0; i + 2 < count; i += 3) {
-    const [a, b, c] = [corner(i), corner(i + (mirrored ? 2 : 1)), corner(i + (mirrored ? 1 : 2))];
-    if (a !== b && b !== c && c !== a) triangles.push({ loop: [a, b, c], color: paint.has(i) ? paint.get(i) : paints[0] });
+    const order = mirrored ? [i, i + 2, i + 1] : [i, i + 1, i + 2];
+    const loop = order.map(corner) as Triangle['loop'];
+    if (new Set(loop).size === 3) triangles.push({ loop, color: paintOf(i, loop, order) });
   }
   addFaces(def, triangles);
   softenEdges(def, [...def.edges.keys()], ROUND);
+}
+
+/// How many materials show pictures that can't be kept.
+export function picturesLeft(root: Object3D): number {
+  const left = new Set<Material>();
+  root.traverse((each) => {
+    for (const material of [(each as Mesh).material ?? []].flat()) if (!pictureOf(material) && (material.userData.picture === null || (material as Material & { map?: unknown }).map)) left.add(material);
+  });
+  return left.size;
 }
 
 /// A material's flat colour. White is what programs write for none.

@@ -1,6 +1,7 @@
 /// OBJ with its MTL: metres, Z up, one material for each paint.
 
 import { type Def, faceTris, pointOf } from '../geometry/def';
+import { plainPaint } from '../geometry/paint';
 import { apply, det3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 
@@ -9,7 +10,7 @@ const materialName = (color: string): string => (color ? `colour_${color.slice(1
 function paints(model: Model): string[] {
   const found = new Set<string>();
   model.walk((def, _m, _path, color) => {
-    for (const face of def.faces.values()) found.add(face.color ?? color ?? '');
+    for (const face of def.faces.values()) found.add(plainPaint(face.color) ?? color ?? '');
   });
   return [...found].sort();
 }
@@ -33,7 +34,7 @@ export function exportOBJ(model: Model, materials: string): string {
     }
     lines.push(`g ${(def.name || (path.length ? 'group' : 'model')).replace(/\s+/g, '_')}_${path.join('_') || '0'}`);
     for (const face of def.faces.values()) {
-      const paint = face.color ?? color ?? '';
+      const paint = plainPaint(face.color) ?? color ?? '';
       if (paint !== used) lines.push(`usemtl ${materialName((used = paint))}`);
       // a face with holes has no other form here than its triangles
       const rings = face.loops.length === 1 ? [face.loops[0]] : faceTris(def, face);

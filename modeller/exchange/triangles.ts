@@ -1,6 +1,7 @@
 /// The model as triangles for other programs: in the world, in metres, facing out.
 
 import { type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
+import { plainPaint } from '../geometry/paint';
 import { apply, cross, det3, IDENT, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 
@@ -16,7 +17,7 @@ export function flatTris(model: Model, def: Def = model.root, m: Matrix = IDENT)
     const mirrored = det3(at) < 0;
     for (const face of each.faces.values()) {
       if (!length(faceNormal(each, face))) continue;
-      const color = face.color ?? paint;
+      const color = plainPaint(face.color) ?? paint;
       for (const [a, b, c] of faceTris(each, face)) {
         const [p, q, r] = [a, b, c].map((v) => apply(at, pointOf(each, v)));
         const corners: [Vec3, Vec3, Vec3] = mirrored ? [p, r, q] : [p, q, r];

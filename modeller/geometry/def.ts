@@ -15,7 +15,7 @@ export interface Edge {
 
 export interface Face {
   loops: number[][]; // the outer one first; seen from its front it runs counter-clockwise
-  color?: string; // "#rrggbb"
+  color?: string; // "#rrggbb", or a picture (paint.ts)
   hidden?: true;
 }
 

@@ -4,9 +4,10 @@
 import { inPolygon, type Point } from '../../base/plane';
 import { newCurve } from './curves';
 import { type Def, drawEdge, type Face, frame, nid, newell, type Plane, planeFrom, pointOf, samePlane, to2 } from './def';
+import { movedPaint } from './paint';
 import { refill } from './regions';
 import type { Item } from './selection';
-import { apply, det3, dot, length, type Matrix, mmul, unit, type Vec3 } from './vec';
+import { apply, det3, dot, invert, length, type Matrix, mmul, unit, type Vec3 } from './vec';
 
 interface Arriving {
   face: Face;
@@ -31,6 +32,7 @@ export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): I
     }
   }
   const mirrored = det3(m) < 0;
+  const inverse = invert(m);
   const arriving = [...source.faces.values()].flatMap((face): Arriving[] => {
     const points = face.loops.map((loop) => loop.map((v) => apply(m, pointOf(source, v)))).map((loop) => (mirrored ? loop.reverse() : loop));
     const n = newell(points[0]);
@@ -49,7 +51,7 @@ export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): I
     const ids = refill(target, plane, (region, owner) => {
       const found = here.find((each) => covers(each, region.sample));
       if (owner) return { side: owner.side };
-      return found ? { side: dot(found.n, plane.n) > 0 ? 1 : -1, like: { ...found.face, color: found.face.color ?? paint }, id: 'new' } : null;
+      return found ? { side: dot(found.n, plane.n) > 0 ? 1 : -1, like: { ...found.face, color: movedPaint(found.face.color, inverse) ?? paint }, id: 'new' } : null;
     });
     for (const id of ids) faces.add(id);
   }

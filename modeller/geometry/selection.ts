@@ -2,8 +2,9 @@
 
 import { type Def, eAdd, edgeBetween, eRemove, fAdd, faceTris, faceNormal, nid, onPlane, planeFrom, pointOf, removeLooseVerts, type Placement } from './def';
 import { newCurve } from './curves';
+import { movedPaint } from './paint';
 import { eraseEdges } from './surface';
-import { apply, det3, mmul, type Matrix } from './vec';
+import { apply, det3, invert, mmul, type Matrix } from './vec';
 
 /// "e" an edge, "f" a face, "i" a placement, "g" a guide, "d" a dimension.
 export interface Item {
@@ -75,9 +76,13 @@ export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
   }
   if (!moved.size) return;
   const mirrored = det3(m) < 0;
+  const inverse = invert(m);
   for (const [id, face] of [...def.faces]) {
     if (!face.loops.some((loop) => loop.some((v) => moved.has(v)))) continue;
-    if (mirrored && face.loops.every((loop) => loop.every((v) => moved.has(v)))) for (const loop of face.loops) loop.reverse();
+    if (face.loops.every((loop) => loop.every((v) => moved.has(v)))) {
+      if (mirrored) for (const loop of face.loops) loop.reverse();
+      if (face.color) face.color = movedPaint(face.color, inverse);
+    }
     const plane = planeFrom(faceNormal(def, face), pointOf(def, face.loops[0][0]));
     if (face.loops.every((loop) => loop.every((v) => onPlane(plane, pointOf(def, v))))) continue;
     const parts = faceTris(def, face);

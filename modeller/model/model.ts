@@ -10,6 +10,7 @@ import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geom
 import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
+import type { ModelImage } from './images';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
@@ -83,6 +84,7 @@ export class Model {
   sectionStyles: SectionStyle[] = [];
   variables: Variable[] = [];
   folders: Folder[] = [];
+  images = new Map<string, ModelImage>(); // beside the document and its history
   nextId = 1;
   version = 0;
   dirty = false;

@@ -1,6 +1,7 @@
 /// How much of what: areas and volumes of all that is placed, summed by tag or by colour.
 
 import { type Def, type Face, loopPoints } from '../geometry/def';
+import { plainPaint } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
 import { solidInfo } from '../geometry/surface';
 import { applyDir, cross, det3, dot, IDENT, length, type Matrix, mmul, type Vec3 } from '../geometry/vec';
@@ -28,6 +29,9 @@ interface Own {
   areas: Map<string, number>; // by the faces' own colours
   volume: number | null;
 }
+
+/// A picture counts with its mean colour.
+const colourOf = ({ color }: Face): string => plainPaint(color) ?? '';
 
 /// A face's area after a placement's matrix.
 function placedArea(def: Def, { loops }: Face, m: Matrix): number {
@@ -61,7 +65,7 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
   const away = new Set(hidden ? [] : model.tags.filter((tag) => tag.hidden).map(({ name }) => name));
   const areasOf = (def: Def, m: Matrix) => {
     const areas = new Map<string, number>();
-    for (const face of def.faces.values()) if (hidden || !face.hidden) areas.set(face.color ?? '', (areas.get(face.color ?? '') ?? 0) + placedArea(def, face, m));
+    for (const face of def.faces.values()) if (hidden || !face.hidden) areas.set(colourOf(face), (areas.get(colourOf(face)) ?? 0) + placedArea(def, face, m));
     return areas;
   };
   // each definition is measured once for all its placements
@@ -82,7 +86,7 @@ export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false):
       const key = by === 'tag' ? tag : paint || colour;
       const into = row(key);
       into.area += area;
-      if (top === null) for (const [id, face] of def.faces) if ((face.color ?? '') === paint && (hidden || !face.hidden)) into.items.push({ t: 'f', id });
+      if (top === null) for (const [id, face] of def.faces) if (colourOf(face) === paint && (hidden || !face.hidden)) into.items.push({ t: 'f', id });
       if (top !== null && into.items.at(-1)?.id !== top) into.items.push({ t: 'i', id: top });
       total.area += area;
       if (area > best.area + ALIKE * Math.max(1, best.area)) best = { key, area };

@@ -3,6 +3,7 @@
 
 import { Refusal } from '../../base/refusal';
 import { Def, eAdd, type Face, fAdd, type Placement } from '../geometry/def';
+import { isPaint } from '../geometry/paint';
 import type { Vec3 } from '../geometry/vec';
 
 export interface StoredDef {
@@ -74,7 +75,7 @@ export function defFrom(given: unknown): Def {
   for (const [f, loops, color, hidden] of list(record.faces)) {
     const clean: Face['loops'] = list(loops).map((loop) => (loop.length > 2 ? loop.map(known) : fail()));
     if (!clean.length) fail();
-    fAdd(def, clean, isColor(color) ? color.toLowerCase() : undefined, hidden === true, used(f));
+    fAdd(def, clean, isPaint(color) ? color.toLowerCase() : undefined, hidden === true, used(f));
   }
   for (const [i, placement] of list(record.insts)) def.insts.set(used(i), cleanPlacement(placement) ?? fail());
   for (const { curve } of def.edges.values()) most = Math.max(most, Number(curve?.split(':')[1]) || 0);

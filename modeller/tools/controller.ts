@@ -11,7 +11,7 @@ import { parseValue, type TypedValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { type Axes, infer, type Lock, rayAt, type Snap, type SnapKind, type SnapOptions } from '../view/infer';
 import { closest, isSamePath, isWithin, type PickScene } from '../view/scene';
-import type { Context, CopyMade, Pointer, Tool, ToolDesk, ToolHost } from './tool';
+import type { Context, CopyMade, Pointer, Tile, Tool, ToolDesk, ToolHost } from './tool';
 
 const TWICE = 450; // ms between the clicks of a double click
 const DRAG = 5; // px that make a drag
@@ -28,6 +28,7 @@ export class Tools implements ToolDesk {
   refEdge: { a: Vec3; b: Vec3 } | null = null;
   refs: Vec3[] = [];
   paintColor = '#c0392b';
+  picture: Tile | null = null;
   sides = { circle: 24, polygon: 6, arc: 12 };
   lastCopy: CopyMade | null = null;
   collide = false;

@@ -5,9 +5,11 @@ import { t } from '../../shell/texts/i18n';
 import { curveEdges, newCurve } from '../geometry/curves';
 import { type Def, edgeBetween, faceNormal, frame, pointOf, to2 } from '../geometry/def';
 import { addPolygon } from '../geometry/regions';
+import { imagePaint, readPicture, type Row, tiled } from '../geometry/paint';
 import { connected, deleteSel, type Item, signature } from '../geometry/selection';
 import { offsetFacePts } from '../geometry/surface';
 import { add, apply, distance, EPS, length, sub, unit, type Vec3 } from '../geometry/vec';
+import type { Step } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
 import { rayAt, type Snap } from '../view/infer';
 import { isSamePath, isWithin, rayPlane, worldNormal } from '../view/scene';
@@ -198,8 +200,10 @@ export class EraseTool extends Tool {
 }
 
 export class PaintTool extends Tool {
+  private last: { step: Step | null; faces: number[]; def: string } | null = null;
+  override vcbLabel = t('m3d.vcb.width');
   override get hint(): string {
-    return t('m3d.tool.paint');
+    return t(this.T.picture ? 'm3d.tool.paint_picture' : 'm3d.tool.paint');
   }
 
   private under(at: Pointer): Item | null {
@@ -218,13 +222,26 @@ export class PaintTool extends Tool {
     if (!item) return;
     const { def } = this.T.ctx();
     const thing = item.t === 'f' ? def.faces.get(item.id) : def.insts.get(item.id);
+    const { picture } = this.T;
     if (at.alt) {
-      this.T.paintColor = thing?.color ?? '';
+      const found = readPicture(thing?.color);
+      const size = (row: Row) => 1 / Math.hypot(row[0], row[1], row[2]);
+      this.T.picture = found && { id: found.id, width: size(found.u), height: size(found.v), avg: found.avg };
+      if (!found) this.T.paintColor = thing?.color ?? '';
       return this.h.toolSet(this.name);
     }
+    if (picture && item.t !== 'f') return this.h.print(t('m3d.tool.pictures_lie_on_faces'));
     const color = this.T.paintColor || undefined;
     const selected = this.h.sel.some((each) => signature([each]) === signature([item])) ? this.h.sel : [item];
     const whole = at.ctrl ? connected(def, [item]) : at.shift && item.t === 'f' ? [...def.faces].filter(([, face]) => face.color === thing?.color).map(([id]): Item => ({ t: 'f', id })) : selected;
+    if (picture) {
+      const faces = whole.flatMap((each) => (each.t === 'f' ? [each.id] : []));
+      const before = this.h.model.lastStep;
+      this.T.step(t('m3d.undo.paint'), (now) => this.cover(now, faces));
+      const step = this.h.model.lastStep;
+      this.last = step === before ? null : { step, faces, def: def.id };
+      return this.h.vcb(this.vcbLabel, this.fmt(picture.width));
+    }
     this.T.step(t('m3d.undo.paint'), (now) => {
       for (const { t: kind, id } of whole) {
         const each = kind === 'f' ? now.faces.get(id) : kind === 'i' ? now.insts.get(id) : null;
@@ -233,6 +250,28 @@ export class PaintTool extends Tool {
         else delete each.color;
       }
     });
+  }
+
+  private cover(def: Def, faces: readonly number[]): void {
+    const { id, width, height, avg } = this.T.picture!;
+    for (const each of faces) {
+      const face = def.faces.get(each);
+      if (!face) continue;
+      const { u, v } = tiled(faceNormal(def, face), width, height);
+      face.color = imagePaint(id, u, v, avg);
+    }
+  }
+
+  /// Another width for the picture, also on the faces that were just painted.
+  override value(value: TypedValue): boolean {
+    const { picture } = this.T;
+    if (!picture || value.kind !== 'len' || value.v <= EPS) return false;
+    this.T.picture = { ...picture, width: value.v, height: (value.v * picture.height) / picture.width };
+    const { last } = this;
+    if (last) this.h.model.amendLast(last.step, (model) => this.cover(model.def(last.def)!, last.faces), [last.def]);
+    this.h.vcb(this.vcbLabel, this.fmt(value.v));
+    this.h.changed();
+    return true;
   }
 }
 

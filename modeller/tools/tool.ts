@@ -67,12 +67,21 @@ export interface CopyMade {
   sel: string; // signature of the copies
 }
 
+/// A picture to paint with, in the size that it has on a face.
+export interface Tile {
+  id: string;
+  width: number; // m
+  height: number;
+  avg?: string; // "#rrggbb"
+}
+
 /// The controller, as tools see it.
 export interface ToolDesk {
   readonly host: ToolHost;
   lock: Lock | null;
   refEdge: { a: Vec3; b: Vec3 } | null;
   paintColor: string;
+  picture: Tile | null; // in place of the colour
   sides: { circle: number; polygon: number; arc: number };
   lastCopy: CopyMade | null;
   collide: boolean; // moving and pushing stop where they would touch something

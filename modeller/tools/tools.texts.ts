@@ -2,6 +2,7 @@ import { texts } from '../../base/texts';
 
 export default texts({
   'm3d.model.damaged': 'The file is damaged: parts of the model are missing.',
+  'm3d.model.bad_image': 'It is no picture, or too large. PNG, JPEG and WebP can be painted with.',
   'm3d.model.there_is_no_such_face': 'That face is gone.',
   'm3d.model.that_is_further_than_this_face': 'That is further than this face reaches.',
   'm3d.model.that_is_further_than_this_face_2': 'So far in, the lines of this face would cross.',
@@ -34,6 +35,7 @@ export default texts({
   'm3d.vcb.radius': 'Radius',
   'm3d.vcb.bulge': 'Bulge',
   'm3d.vcb.angle': 'Angle',
+  'm3d.vcb.width': 'Width',
   'm3d.vcb.scale': 'Factor',
 
   'm3d.undo.line': 'Line',
@@ -94,6 +96,7 @@ export default texts({
   'm3d.tool.click_to_set_the_angle_or': 'Click where it turns to or type the angle.',
   'm3d.tool.scale_start': 'Click something to resize it.',
   'm3d.io.unread': 'It can’t be read: it is damaged, or needs files that lie beside it.',
+  'm3d.io.textures_faces_keep_no_colour': { one: 'One picture could not be kept; its faces have a plain colour.', other: '{n} pictures could not be kept; their faces have a plain colour.' },
   'm3d.io.packed': 'Its meshes are compressed. Save it without compression and try again.',
   'm3d.io.binary_dxf': 'This is a binary DXF. Save it as ASCII DXF and try again.',
   'm3d.io.empty': 'There is nothing in it to model with.',
@@ -116,6 +119,8 @@ export default texts({
   'm3d.tool.follow_works_on_a_face': 'Click a face: it is taken along.',
   'm3d.tool.follow_no_path': 'These edges are no single line: they branch, or they lie apart.',
   'm3d.tool.erase': 'Click or drag over edges. With [Ctrl] they turn soft, with [Shift] they are hidden.',
+  'm3d.tool.paint_picture': 'Click a face to put the picture on it, and type how wide it is. [Alt] picks up what a face has.',
+  'm3d.tool.pictures_lie_on_faces': 'A picture lies on faces. Open the group first, by a double click.',
   'm3d.tool.paint': 'Click a face or a group. [Shift] paints all of its colour, [Ctrl] all that hangs together, [Alt] picks a colour up.',
   'm3d.tool.tape_start': 'Click where to measure from.',
   'm3d.tool.tape_end': 'Click where to measure to or type how far.',

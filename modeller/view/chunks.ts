@@ -24,7 +24,8 @@ export interface Chunk {
 const SMALL = 400; // triangles up to which a shape is drawn together with others
 const MOST = 128; // shapes in one piece
 
-export const isSmall = (def: Def): boolean => shapeOf(def).tris.length <= SMALL;
+/// A shape with pictures on its faces needs materials of its own.
+export const isSmall = (def: Def): boolean => shapeOf(def).tris.length <= SMALL && ![...def.faces.values()].some(({ color }) => color?.startsWith('img:'));
 
 /// The pieces for some shapes. Those of before that still fit are taken over, the others give their buffers back.
 export function chunksOf(parts: readonly Part[], before: readonly Chunk[]): Chunk[] {

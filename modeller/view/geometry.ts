@@ -5,11 +5,12 @@ import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import { type Def, faceNormal, pointOf } from '../geometry/def';
 import { smoothNormals } from '../geometry/surface';
-import type { Vec3 } from '../geometry/vec';
+import { onFace, type Picture, plainPaint, readPicture } from '../geometry/paint';
+import { dot, type Vec3 } from '../geometry/vec';
 import { shapeOf } from './scene';
 
 export interface Drawn {
-  faces: BufferGeometry | null;
+  faces: BufferGeometry | null; // `userData.pictures` names those of its groups, which follow that of plain colours
   edges: LineSegmentsGeometry | null;
 }
 
@@ -45,8 +46,17 @@ function release({ edges, faces }: Kept): void {
 }
 
 function facesOf(def: Def, plain: string): BufferGeometry | null {
-  const { tris } = shapeOf(def);
-  if (!tris.length) return null;
+  const all = shapeOf(def).tris;
+  if (!all.length) return null;
+  const pictures = new Map<number, Picture>();
+  for (const [id, face] of def.faces) {
+    const picture = readPicture(face.color);
+    if (picture) pictures.set(id, { ...picture, ...onFace(picture, faceNormal(def, face)) });
+  }
+  // the triangles of a picture follow each other, those without any come first
+  const ids = [...new Set([...pictures.values()].map(({ id }) => id))];
+  const tris = ids.length ? ['', ...ids].flatMap((id) => all.filter(({ face }) => (pictures.get(face)?.id ?? '') === id)) : all;
+  const places = ids.length ? new Float32Array(tris.length * 6) : null;
   const smooth = smoothNormals(def);
   const [positions, normals, colours] = [new Float32Array(tris.length * 9), new Float32Array(tris.length * 9), new Float32Array(tris.length * 9)];
   const looks = new Map<number, { n: Vec3; rgb: number[] }>();
@@ -59,9 +69,11 @@ function facesOf(def: Def, plain: string): BufferGeometry | null {
     let look = looks.get(id);
     if (!look) {
       const face = def.faces.get(id)!;
-      looks.set(id, (look = { n: faceNormal(def, face), rgb: rgbOf(face.color ?? plain) }));
+      looks.set(id, (look = { n: faceNormal(def, face), rgb: rgbOf(plainPaint(face.color) ?? plain) }));
     }
+    const picture = pictures.get(id);
     for (let k = 0; k < 3; k++) {
+      if (picture) places!.set([picture.u, picture.v].map((row) => dot([row[0], row[1], row[2]], points[k]) + row[3]), i * 6 + k * 2);
       positions.set(points[k], i * 9 + k * 3);
       normals.set(smooth.get(`${id}|${corners[k]}`) ?? look.n, i * 9 + k * 3);
       colours.set(look.rgb, i * 9 + k * 3);
@@ -71,6 +83,16 @@ function facesOf(def: Def, plain: string): BufferGeometry | null {
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colours, 3));
+  if (places) {
+    geometry.setAttribute('uv', new Float32BufferAttribute(places, 2));
+    let start = 0;
+    ['', ...ids].forEach((id, i) => {
+      const count = tris.filter(({ face }) => (pictures.get(face)?.id ?? '') === id).length * 3;
+      if (count) geometry.addGroup(start, count, i);
+      start += count;
+    });
+    geometry.userData.pictures = ids;
+  }
   return geometry;
 }
 

@@ -26,6 +26,7 @@ import { drawnOf, forget } from './geometry';
 import { drawOverlay } from './overlay';
 import { capOf } from './caps';
 import { type Chunk, chunksOf, dropChunk, isSmall, type Part } from './chunks';
+import { Pictures } from './pictures';
 import { boxLines, isWithin, PickScene, shapeOf } from './scene';
 
 export interface ViewStyle {
@@ -70,6 +71,10 @@ export class View3D {
   private drawn = new Set<Def>();
   private picks: { key: string; scene: PickScene } | null = null;
   private turning: (() => void) | null = null;
+  private readonly pictures = new Pictures(() => {
+    this.built = '';
+    this.invalidate();
+  });
   private readonly pad = new PadDetector();
   private readonly stop: Dispose;
   private materials!: ReturnType<typeof makeMaterials>;
@@ -257,7 +262,14 @@ export class View3D {
       };
       if (faces && mode !== 'wire') {
         const seen = mode === 'xray' || !active;
-        put(new Mesh(faces, seen ? materials.frontSeen : materials.front));
+        const front = seen ? materials.frontSeen : materials.front;
+        const ids = (faces.userData.pictures ?? []) as string[];
+        const { polygonOffset, polygonOffsetFactor, polygonOffsetUnits, clipShadows, transparent, opacity, depthWrite } = front;
+        const picture = (id: string) => {
+          const image = mode === 'plain' ? undefined : model.images.get(id);
+          return (image && this.pictures.material(image, String(seen), { polygonOffset, polygonOffsetFactor, polygonOffsetUnits, clipShadows, transparent, opacity, depthWrite })) ?? front;
+        };
+        put(new Mesh(faces, ids.length ? [front, ...ids.map(picture)] : front));
         put(new Mesh(faces, seen ? materials.backSeen : materials.back));
       }
       if (edges) put(new LineSegments2(edges, active ? materials.edge : materials.edgeFaint));
@@ -275,6 +287,7 @@ export class View3D {
     }
     for (const def of this.drawn) if (!now.has(def)) forget(def);
     this.drawn = now;
+    this.pictures.keepOnly(model.images.values());
   }
 
   /// Selection and what the pointer lights.

@@ -12,7 +12,6 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const app = await openWexlan();
   const { page } = app;
-  await app.look('wexlan-start');
   await page.getByRole('button', { name: 'New model' }).click();
   await page.waitForFunction(() => !!globalThis.wexlanApp);
 
@@ -20,7 +19,6 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
   await page.keyboard.press('r');
   await app.click([0, 0, 0]);
   await app.move([2, 1, 0]);
-  await app.look('wexlan-rectangle');
   await app.type('4m;3m');
   await expect.poll(async () => (await app.info()).faces).toBe(1);
 
@@ -28,7 +26,6 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
   await page.keyboard.press('p');
   await app.click([2, 1.5, 0]);
   await app.move([2, 1.5, 1]);
-  await app.look('wexlan-push');
   await app.type('2.5m');
   expect(await app.info()).toMatchObject({ closed: true, volume: 30, faces: 6, steps: 2 });
 
@@ -42,7 +39,6 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
   await app.move([1.5, 1.5, 2]);
   await app.type('2.5m');
   expect(await app.info()).toMatchObject({ closed: true, volume: 27.5, steps: 4 });
-  await app.look('wexlan-hole');
 
   // the side pulled out, then typed twice: one step
   await app.click([4, 1, 1.2]);
@@ -58,7 +54,6 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
   const cube = await page.locator('.cube-box svg').first().boundingBox();
   await page.mouse.click(cube!.x + cube!.width / 2, cube!.y + cube!.height * 0.34);
   await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.view.view().dir[2])).toBeLessThan(-0.99);
-  await app.look('wexlan-top');
 
   const whole = await app.info();
   await page.keyboard.press('Control+z');

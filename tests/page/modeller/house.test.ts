@@ -23,7 +23,6 @@ test('a house with a roof and a door is modelled and goes on to Halvyn as a wall
   await key('l');
   await app.click([0, 2, 3]);
   await app.move([3, 2, 3]);
-  await app.look('wexlan-ridge');
   await app.click([6, 2, 3]);
   await key('Escape');
   await key('m');
@@ -43,12 +42,10 @@ test('a house with a roof and a door is modelled and goes on to Halvyn as a wall
   await app.move([2.5, 0.5, 1]);
   await app.type('200mm');
   expect(await app.info()).toMatchObject({ closed: true, volume: 90 - 0.42 });
-  await app.look('wexlan-house');
 
   await key('Control+a');
   await key('g');
   await page.getByLabel('Is a').selectOption('IfcWall');
-  await app.look('wexlan-group');
   await page.getByRole('tab', { name: 'File' }).click();
   const [halvyn] = await Promise.all([app.context.waitForEvent('page'), page.getByRole('button', { name: 'Halvyn' }).click()]);
   await expect.poll(() => halvyn.evaluate(() => [...(globalThis.halvynApp?.cur()?.model.classOf.values() ?? [])]), { timeout: 120_000 }).toEqual(['IfcWall']);

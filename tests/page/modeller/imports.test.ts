@@ -27,13 +27,11 @@ test('a drawing without a unit is asked for it, and a COLLADA mesh stands in its
   await bring('plan.dxf', DRAWING);
   await page.getByRole('dialog').getByRole('button', { name: 'Open' }).click();
   await expect.poll(box).toEqual([6, 4, 0]);
-  await app.look('wexlan-drawing');
 
   await bring('plates.dae', MESH);
   await expect.poll(box).toEqual([6, 4, 0.5]);
   const shapes = await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].filter(({ faces }) => faces.size).map(({ name, faces, verts }) => [name, faces.size, verts.size]));
   expect(shapes).toEqual([[expect.any(String), 1, 4]]);
-  await app.look('wexlan-mesh');
   await bring('broken.glb', 'nothing');
   await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('broken.glb can’t be opened: It can’t be read: it is damaged, or needs files that lie beside it.');
 });

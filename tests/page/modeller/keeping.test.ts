@@ -32,7 +32,6 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await app.move([1.5, 0, 0]);
   await app.type('2m');
   expect((await placed()).map(({ x }) => x)).toEqual([0, 2000]);
-  await app.look('wexlan-pasted');
 
   // the copy gets a tag
   await showPanel(page, 'Tags');
@@ -46,7 +45,6 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await page.getByRole('button', { name: 'New folder' }).click();
   await page.getByRole('button', { name: 'More for Folder' }).click();
   await page.getByRole('menuitem', { name: 'Lock what lies in it' }).click();
-  await app.look('wexlan-folder');
   await page.getByRole('treeitem', { name: 'Folder' }).first().click();
   await page.keyboard.press('Delete');
   await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('It lies in the locked folder “Folder”.');
@@ -67,7 +65,6 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.view.view().dir[2])).toBeGreaterThan(-0.9);
   await page.getByRole('button', { name: 'Scene 2', exact: true }).click();
   await expect.poll(shown).toBe(1);
-  await app.look('wexlan-scenes');
 
   // what there is of it, shown and hidden
   await command(page, 'Report');
@@ -75,7 +72,6 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await expect.poll(() => report.getByRole('row').count()).toBe(3);
   await report.getByLabel('Count what is hidden').check();
   await expect.poll(() => report.getByRole('row', { name: /^Later/ }).count()).toBe(1);
-  await app.look('wexlan-report');
   await report.getByRole('button', { name: 'No tag' }).click();
   await expect.poll(() => page.locator('.wexlan-info').first().innerText()).toContain('Group');
 

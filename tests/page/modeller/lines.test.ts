@@ -19,7 +19,6 @@ test('a stroke becomes a face, a face goes round the edges of another, and an an
     const { x, y } = await app.at(p);
     await page.mouse.move(x, y, { steps: 6 });
   }
-  await app.look('wexlan-freehand');
   await page.mouse.up();
   await expect.poll(async () => (await app.info()).faces).toBe(1);
   await page.keyboard.press('Control+z');
@@ -39,14 +38,12 @@ test('a stroke becomes a face, a face goes round the edges of another, and an an
   await command(page, 'Follow along');
   await app.click([0, -0.3, 0.3]);
   await app.move([1.5, 1, 0]);
-  await app.look('wexlan-follow-path');
   await app.click([1.5, 1, 0]);
   const solids = () => page.evaluate(() => {
     const { root, defs } = globalThis.wexlanApp!.model;
     return [...root.insts.values()].map(({ def }) => defs.get(def)!.faces.size);
   });
   await expect.poll(solids).toEqual([16]);
-  await app.look('wexlan-follow');
   expect((await app.info()).faces).toBe(1);
 
   // a guide at 30° to the front
@@ -55,7 +52,6 @@ test('a stroke becomes a face, a face goes round the edges of another, and an an
   await app.click([0, 0, 0]);
   await app.click([3, 0, 0]);
   await app.move([2.5, 1.2, 0]);
-  await app.look('wexlan-protractor');
   await app.type('30');
   const guides = () => page.evaluate(() => [...globalThis.wexlanApp!.model.guides.values()].map(({ d }) => d?.map((each) => Math.round(each * 1000) / 1000)));
   await expect.poll(guides).toEqual([[0.866, 0.5, 0]]);

@@ -33,7 +33,6 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await page.keyboard.press('Enter');
   const words = () => page.evaluate(() => [...globalThis.wexlanApp!.model.dims.values()].flatMap(({ text }) => text ?? []));
   await expect.poll(words).toEqual(['Oak']);
-  await app.look('wexlan-text');
   await page.keyboard.press('Space');
   await app.click([5.5, 0, 3], { clickCount: 2 });
   await page.getByRole('dialog').getByRole('textbox').fill('Oak, oiled');
@@ -54,7 +53,6 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await page.mouse.up();
   await expect.poll(side).toBeCloseTo(3, 1);
   await command(page, 'Shadows', 'View');
-  await app.look('wexlan-section-box');
   const { text } = await app.info();
   expect(await page.evaluate((json) => {
     const { model } = globalThis.wexlanApp!;
@@ -78,8 +76,6 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await expect.poll(sun).toMatchObject({ month: 12, day: 21, hour: 16.5 });
   await expect.poll(() => page.getByText('The sun is down.').isVisible()).toBe(true);
   await page.getByRole('slider', { name: 'Sun time' }).fill('14');
-  await app.look('wexlan-sun');
   await command(page, 'Remove section');
   await expect.poll(side).toBeUndefined();
-  await app.look('wexlan-shadows');
 });

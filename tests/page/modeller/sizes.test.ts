@@ -28,5 +28,4 @@ test('a rectangle is drawn with a named size, which a table brings up to date', 
   await (await chooser).setFiles({ name: 'sizes.csv', mimeType: 'text/csv', buffer: Buffer.from('Name;Value\nhalf;bay / 2\nbay;3 m\nmm;1') });
   await expect.poll(() => page.getByRole('textbox', { name: 'bay' }).inputValue()).toBe('3 m');
   await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.model.variables.map(({ name }) => name))).toEqual(['bay', 'half']);
-  await app.look('wexlan-sizes');
 });
