@@ -44,6 +44,7 @@ export interface PartPackage {
   file: string; // of the model
   hash: string; // of the mesh
   mesh: EncodedMesh;
+  around?: { name: string; mesh: EncodedMesh }[]; // what stands near it, to be seen and measured from
 }
 
 export const isLink = (value: unknown): value is string => typeof value === 'string' && LINK.test(value);

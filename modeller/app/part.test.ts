@@ -22,3 +22,14 @@ test('a box arrives with six faces, and goes back as the same box', async () => 
   const { volume, closed, box } = meshStats(update.mesh);
   expect([update.rev, Math.round(volume), closed, box.map(Math.round)]).toEqual([2, 4000 * 200 * 3000, true, [0, 0, 0, 4000, 200, 3000]]);
 });
+
+test('what stands around a part is seen, and does not go back with it', async () => {
+  const triangle = (x: number) => encodeMesh(localMesh([x, 0, 0, x + 1000, 0, 0, x, 1000, 0]));
+  const part: Part = { link: '0'.repeat(32), name: 'Wall', file: 'a.ifc', hash: '', mesh: triangle(0), around: [{ name: 'Column', mesh: triangle(5000) }] };
+  const model = new Model();
+  openPart(model, part);
+  expect([model.root.faces.size, [...model.root.insts.values()].map(({ name }) => name), model.folders[0].locked]).toEqual([1, ['Column'], true]);
+  let sent: unknown;
+  await returnPart({ put: async (kind: string, _: string, value: unknown) => void (kind === 'update' && (sent = value)) } as unknown as PartStore, model, part);
+  expect(readUpdate(sent).mesh.indices.length).toBe(3);
+});

@@ -11,6 +11,7 @@ export default texts({
   'wexlan.trail': 'Open groups',
   'wexlan.ok': 'OK',
 
+  'wexlan.part.around': 'Around it',
   'wexlan.part.about': '{name} of {file}',
   'wexlan.part.return': 'Return it to Halvyn',
   'wexlan.part.returned': '{name} went back. Halvyn asks whether {file} shall take the new shape.',

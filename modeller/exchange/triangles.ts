@@ -11,9 +11,11 @@ export interface Triangle {
   color?: string;
 }
 
-export function flatTris(model: Model, def: Def = model.root, m: Matrix = IDENT): Triangle[] {
+/// `keep` is asked for the placements on the way to each part.
+export function flatTris(model: Model, def: Def = model.root, m: Matrix = IDENT, keep: (path: readonly number[]) => boolean = () => true): Triangle[] {
   const found: Triangle[] = [];
-  model.walk((each, at, _path, paint) => {
+  model.walk((each, at, path, paint) => {
+    if (!keep(path)) return;
     const mirrored = det3(at) < 0;
     for (const face of each.faces.values()) {
       if (!length(faceNormal(each, face))) continue;

@@ -33,7 +33,7 @@ export async function readBook(store: PartStore, w: ModelWriter): Promise<Record
 
 const keep = async (store: PartStore, w: ModelWriter, record: PartRecord) => store.put('book', bookKey(w), { ...(await readBook(store, w)), [record.link]: record });
 
-/// Puts an element where the other application finds it. One that was sent before keeps its link.
+/// An element as the other application gets it. Each time it is sent it has a link of its own.
 export function packPart(w: ModelWriter, id: number, name: string, file: string): PartPackage {
   const mesh = meshOfElement(w, id);
   return { link: freshId(), name, file, hash: meshHash(mesh), mesh: encodeMesh(mesh) };

@@ -3,9 +3,12 @@
 
 import { refuse } from '../../../base/refusal';
 import { localMesh, type Mesh, meshStats } from '../../../formats/partlink/mesh';
-import { apply } from '../../ifc/geometry/math';
+import { placeOf } from '../../edit/cutters/touching';
+import { apply, invert } from '../../ifc/geometry/math';
+import { type Box, boundsMapOf } from '../../model/bounds';
 import { dropSet } from '../../model/project/info';
 import { meshToPrism } from '../../model/solids/prism';
+import type { LoadedModel } from '../../model/types';
 import { WALL_PSET } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
@@ -30,6 +33,30 @@ export function meshOfElement(w: ModelWriter, id: number): Mesh {
     }
   }
   return localMesh(corners, (...p) => p.map((value) => value * w.unitMm));
+}
+
+const NEAR = 3; // metres
+const MOST_NEAR = 40;
+const MOST_TRIANGLES = 8000; // of all of them
+
+/// What stands near an element, the nearest first, in that element's own frame. What would be too much is left out.
+export function meshesAround(w: ModelWriter, { batches, classOf, keyBase }: LoadedModel, id: number): { name: string; mesh: Mesh }[] {
+  const boxes = boundsMapOf(batches, new Set([...classOf.keys()].map((each) => keyBase + each)));
+  const own = boxes.get(keyBase + id);
+  const back = invert(placeOf(w, id));
+  if (!own || !back) return [];
+  const gap = ({ min, max }: Box) => Math.hypot(...[0, 1, 2].map((axis) => Math.max(0, own.min[axis] - max[axis], min[axis] - own.max[axis])));
+  const near = [...boxes].map(([key, box]) => ({ each: key - keyBase, far: gap(box) })).filter(({ each, far }) => each !== id && far <= NEAR && mayLink(w, each));
+  const found: { name: string; mesh: Mesh }[] = [];
+  let left = MOST_TRIANGLES;
+  for (const { each } of near.sort((a, b) => a.far - b.far)) {
+    if (found.length === MOST_NEAR) break;
+    const triangles = w.trianglesOf(each);
+    if (!triangles.length || triangles.length / 9 > left) continue;
+    left -= triangles.length / 9;
+    found.push({ name: w.read.str(w.read.a(each, 'Name')) ?? '', mesh: localMesh(triangles, (...p) => apply(back, ...p)) });
+  }
+  return found;
 }
 
 export interface PartOrigin {

@@ -2,7 +2,7 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import { Refusal } from '../../../base/refusal';
-import { sizeOf } from '../../../formats/partlink/mesh';
+import { encodeMesh, sizeOf } from '../../../formats/partlink/mesh';
 import { PARAMETER } from '../../../formats/partlink/update';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { partStore } from '../../../shell/files/part-links';
@@ -11,7 +11,7 @@ import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { type Changed, packPart, sendPart, settle, takeUpdates } from './part-book';
-import { builtAsSent, mayLink, replaceBody } from './part-ops';
+import { builtAsSent, mayLink, meshesAround, replaceBody } from './part-ops';
 import '../../../shell/autosave/offer.css';
 
 const [partIcon] = iconNames('cube');
@@ -39,7 +39,8 @@ export function partLinks(app: HalvynContext): Parts {
     const tab = globalThis.open(`${MODELLER}?${PARAMETER}=${part.link}`, '_blank');
     if (!tab) return app.status(t('handoff.blocked'), true);
     try {
-      await sendPart(store, w, id, part);
+      const around = meshesAround(w, entry.model, id).map(({ name: each, mesh }) => ({ name: each, mesh: encodeMesh(mesh, { f32: true }) }));
+      await sendPart(store, w, id, { ...part, around });
       app.status(t('part.sent', { name }), false, true);
     } catch (error) {
       tab.close();
