@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { snapshotModel } from '../../bim/building/plan/snapshot';
 import { calcCost } from '../../bim/cost/calc';
+import { shortName } from '../../bim/core/names';
 import { cleanPriceRow } from '../../bim/cost/prices';
 import * as IfcEngine from '../../bim/ifc/engine';
 import { IfcEditor } from '../../bim/model/editor';
@@ -113,7 +114,7 @@ describe.runIf(hasData)('the house of another program', () => {
     const [lengths, areas] = [stated('Length'), stated('Area')];
     const own = new Map<string, number[]>();
     for (const [id, { args }] of ofType(/^IFCWALL(STANDARDCASE)?$/)) {
-      const name = word(lines.get(types.get(id) ?? -1)?.args[2] ?? args[4]);
+      const name = shortName(word(lines.get(types.get(id) ?? -1)?.args[2] ?? args[4]));
       const layers = refs(lines.get(refs(lines.get(materials.get(id)!)!.args[0])[0])!.args[0]);
       const thickness = layers.reduce((sum, layer) => sum + Number(lines.get(layer)!.args[1]), 0);
       const axis = shapeOf({ type: '', args }, 'Axis')[0];
