@@ -12,6 +12,7 @@ import { queryContext } from '../../inspect/query/context';
 import { type QueryContext, resultCsv, run, type QueryResult } from '../../inspect/query/run';
 import { applyChanges, type ChangePlan, type PlannedChange, planChanges } from '../../tables/spreadsheets/changes';
 import { lineIndex } from '../../write/line-index';
+import { newBuilding } from '../../write/new-building';
 import { writerOf } from '../../core/writer-of';
 import type { Maker } from '../../model/editor';
 import { readGrids } from '../../model/grids';
@@ -310,16 +311,45 @@ export function modelTools({ core, files, note, people, suggested, doer }: ToolP
       },
       async run({ path: from }) {
         mustEnd(from as string, ...MODELS);
-        const before = core()?.app;
-        if (before) assertIdle(before);
-        const full = await files.open(from as string);
-        const found = core();
-        const entry = found?.app.models.find(({ file }) => file?.path === full);
-        if (!found || !entry) throw new ToolError('failed', found?.said?.text || `${full} could not be opened.`);
+        const { full, found, entry } = await opened(from as string);
         return { path: full, active: entry === found.app.cur(), elements: entry.model.classOf.size };
       },
     },
+    {
+      name: 'model_new',
+      title: 'Begin a new building',
+      description: 'Writes a new IFC file with empty levels, one on top of the other from height 0, and works on it from now on.',
+      group: 'save',
+      inputSchema: input({
+        path: path('.ifc'), name: { type: 'string', minLength: 1, maxLength: 120, description: 'Of the project' }, overwrite,
+        levels: { type: 'array', minItems: 1, maxItems: 100, items: input({ name: { type: 'string', minLength: 1, maxLength: 120 }, height: { type: 'number', minimum: 10, maximum: 1e7, description: 'In mm' } }, ['name', 'height']), description: 'From the lowest up' },
+      }, ['path', 'name', 'levels']),
+      async run({ path: to, name, levels, overwrite: replace }) {
+        mustEnd(to as string, '.ifc');
+        idle();
+        let elevation = 0;
+        const stacked = (levels as { name: string; height: number }[]).map((each) => ({ ...each, elevation: (elevation += each.height) - each.height }));
+        await files.write(to as string, newBuilding({ name: name as string, levels: stacked }), replace === true);
+        const { full, found, entry } = await opened(to as string);
+        found.setActive?.(entry);
+        return { path: full, active: entry === found.app.cur(), levels: stacked };
+      },
+    },
   ];
+
+  function idle(): void {
+    const app = core()?.app;
+    if (app) assertIdle(app);
+  }
+
+  async function opened(from: string): Promise<{ full: string; found: Core; entry: ModelEntry }> {
+    idle();
+    const full = await files.open(from);
+    const found = core();
+    const entry = found?.app.models.find(({ file }) => file?.path === full);
+    if (!found || !entry) throw new ToolError('failed', found?.said?.text || `${full} could not be opened.`);
+    return { full, found, entry };
+  }
 }
 
 // ---- reading

@@ -153,3 +153,41 @@ test('with folders named on the command, an assistant works without a window', a
   expect(await call('table_export', { query: 'select name from doors', path: 'doors.csv' })).toMatchObject({ path: join(folder, 'doors.csv') });
   expect(await call('model_open', { path: '/etc/house.ifc' })).toMatchObject({ isError: true });
 });
+
+test('an outside assistant builds a house of two storeys by what the tools say of themselves, and finds it again', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'assistant-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const client = new Client({ name: 'Test assistant', version: '1' });
+  await client.connect(new StdioClientTransport({ command: process.execPath, args: [command, '--root', folder] }));
+  onTestFinished(() => client.close());
+  await expect.poll(async () => (await client.listTools()).tools.map(({ name }) => name)).toContain('halvyn_model_new');
+  const call = async <T = Record<string, unknown>>(name: string, args: Record<string, unknown> = {}) => {
+    const { isError, content, structuredContent } = (await client.callTool({ name: `halvyn_${name}`, arguments: args })) as CallToolResult;
+    expect(isError ? content : '', name).toBe(''); // no second try
+    return structuredContent as T;
+  };
+  await call('model_new', { path: 'mill.ifc', name: 'Mill', levels: [{ name: 'Ground', height: 2800 }, { name: 'Upper', height: 2600 }] });
+  const outline = [[0, 0], [9000, 0], [9000, 6000], [0, 6000]];
+  for (const level of ['Ground', 'Upper']) {
+    const { walls } = await call<{ walls: string[] }>('walls_add', { level, points: outline, closed: true });
+    await call('walls_add', { level, points: [[5000, 0], [5000, 6000]], type: 'int-2x4' });
+    await call('floor_add', { level, points: outline });
+    for (const wall of [walls[0], walls[2]]) await call('opening_add', { wall, kind: 'window', offset: 1200, width: 1500 });
+    if (level === 'Ground') await call('opening_add', { wall: walls[1], kind: 'door', offset: 2500, hand: 'b' });
+  }
+  await call('stair_add', { level: 'Ground', start: [600, 5000] });
+  await call('columns_add', { level: 'Ground', points: [[10_500, 500], [10_500, 5500]] });
+  await call('roof_add', { level: 'Upper', style: 'gable-short', pitch: 38 });
+  const { rooms } = await call<{ rooms: { guid: string }[] }>('rooms_list');
+  expect(rooms).toHaveLength(4);
+  await call('room_change', { guid: rooms[0].guid, name: 'Kitchen' });
+  await call('schedule_setup_save', { source: 'Windows', name: 'Windows by level', columns: ['Width', 'Type'], group_by: 'storey' });
+  await call('model_save');
+
+  await call('model_new', { path: 'other.ifc', name: 'Other', levels: [{ name: 'Ground', height: 3000 }] });
+  await call('model_close', { model: 'mill.ifc' });
+  await call('model_open', { path: 'mill.ifc' });
+  await call('model_activate', { model: 'mill.ifc' });
+  expect((await call<{ types: object }>('model_describe')).types).toMatchObject({ IfcWall: 10, IfcWindow: 4, IfcDoor: 1, IfcColumn: 2, IfcStair: 1, IfcSpace: 4 });
+  expect((await call('schedule_read', { id: 'windows-by-level' })).rows).toHaveLength(6);
+});
