@@ -59,3 +59,13 @@ test('a PDF with three plans and an elevation becomes three levels, one over the
   await press('Control+z');
   await expect.poll(house).toEqual(before);
 });
+
+test('two plans on one page are two levels', async () => {
+  const { page } = await draw(await emptyHouse());
+  await hand(page, 'house.pdf', pdf([[plan(2000, 5000, 'Ground plan'), plan(15_000, 5000, 'Upper plan', false)].join('\n'), text('Notes', 1000, 1000, 12)]));
+  await command(page, 'Plan to trace', 'File');
+  await page.getByRole('button', { name: 'Make the walls of all its plans' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Plans of house.pdf' });
+  await dialog.getByText('Makes 9 walls, 2 doors and 0 windows on 2 levels.').waitFor();
+  expect(await dialog.getByLabel('Level of page 1').count()).toBe(2);
+});
