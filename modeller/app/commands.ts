@@ -14,9 +14,12 @@ import { exportSTL } from '../exchange/stl';
 import { copyInto, explode } from '../geometry/merge';
 import { Def } from '../geometry/def';
 import { faceWithEdges, type Item } from '../geometry/selection';
+import { MeshDef } from '../geometry/mesh-def';
+import { refine, sideFor } from '../geometry/mesh-shape';
 import { softenEdges } from '../geometry/surface';
 import { type Matrix, translation, type Vec3 } from '../geometry/vec';
 import { ENDING } from '../model/file';
+import { fromMesh, meshEdit, toMesh } from '../model/mesh-edit';
 import type { Model } from '../model/model';
 import { defFrom, defToJSON, type StoredDef } from '../model/stored';
 import type { Tools } from '../tools/controller';
@@ -53,7 +56,9 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+
+const FINEST = 400_000; // triangles of a mesh
 
 interface Clip {
   def: StoredDef;
@@ -196,6 +201,27 @@ export function addCommands(desk: Desk): void {
     const [{ id }] = state.sel;
     tools.step(t('wexlan.undo.unique'), (def) => model.makeUnique(def, id));
   }, { why: one });
+  const shape = () => {
+    const [item] = state.sel;
+    return state.sel.length === 1 && item.t === 'i' ? model.def(tools.ctx().def.insts.get(item.id)?.def ?? '') : undefined;
+  };
+  const mesh = () => open() || (shape() instanceof MeshDef ? '' : t('wexlan.why.mesh'));
+  add('mesh.make', 'wexlan.mesh.make', 'triangles', () => {
+    const [{ id }] = state.sel;
+    const made = tools.step(t('m3d.undo.to_mesh'), (def) => toMesh(model, def, id));
+    if (made?.loose) say(t('wexlan.mesh.loose', { n: made.loose }));
+  }, { why: () => open() || (shape() && !(shape() instanceof MeshDef) ? '' : t('wexlan.why.drawn')), tip: 'wexlan.tip.mesh.make' });
+  add('mesh.finer', 'wexlan.mesh.finer', 'grid-4x4', () => {
+    const def = shape() as MeshDef;
+    const { tris, area } = def.mesh.info();
+    if (tris * 4 > FINEST) return say(t('m3d.mesh.too_fine', { n: FINEST }), 'bad');
+    meshEdit(model, def.id, t('m3d.undo.refine'), (each) => refine(each, sideFor(area, tris * 3)));
+    desk.follow();
+  }, { why: mesh, tip: 'wexlan.tip.mesh.finer' });
+  add('mesh.back', 'wexlan.mesh.back', 'cube', () => {
+    const { id } = shape()!;
+    tools.step(t('m3d.undo.from_mesh'), () => fromMesh(model, id));
+  }, { why: mesh, tip: 'wexlan.tip.mesh.back' });
   add('edit.clear-guides', 'wexlan.guides.clear', 'line-dashed', () => tools.step(t('wexlan.undo.guides'), (_, m) => m.guides.clear()), { why: () => open() || (model.guides.size ? '' : t('wexlan.why.guides')) });
 
   add('model.report', 'wexlan.report', 'report', () => desk.report(), { why: () => open() || (model.box() ? '' : t('wexlan.why.empty')), tip: 'wexlan.tip.report' });

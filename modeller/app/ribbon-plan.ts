@@ -4,8 +4,8 @@ import { iconNames } from '../../shell/icons/icon';
 import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
 import type { ToolboxGroup } from '../../shell/workspace/types';
 
-const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top');
-const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box'];
+const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush');
+const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt'];
 
 export const TOOL_ICONS: Readonly<Record<string, string>> = Object.fromEntries(TOOLS.map((tool, i) => [tool, names[i]]));
 
@@ -22,6 +22,11 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.protractor', 'tool.dim', 'tool.text', 'tool.section', 'tool.box', 'model.report', 'edit.clear-guides'] },
       { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
     ],
+  },
+  {
+    id: 'mesh',
+    label: 'wexlan.tab.mesh',
+    groups: [{ id: 'mesh', label: 'wexlan.group.mesh', tools: ['tool.sculpt*', 'mesh.make', 'mesh.finer', 'mesh.back'] }],
   },
   {
     id: 'view',

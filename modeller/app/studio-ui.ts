@@ -162,6 +162,10 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   };
   const setPath = (next: number[]) => {
     if (next.join() === path.join()) return;
+    if (model.context(next)?.def.kind === 'mesh') {
+      say(t('wexlan.mesh.opened'));
+      return void tools.set('sculpt');
+    }
     [path, sel] = [next, []];
     refresh();
   };

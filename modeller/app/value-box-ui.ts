@@ -4,6 +4,7 @@
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
+import { BRUSHES, type BrushKind } from '../geometry/sculpt';
 import type { Tools } from '../tools/controller';
 import { thumbnail, tileOf } from './pictures';
 
@@ -79,6 +80,14 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
           tools.tool.relock();
         };
         own.append(h('label', { class: 'line' }, collide, t('wexlan.collide')));
+      }
+      if (tool === 'sculpt') {
+        const { brush } = tools;
+        const kind = h('select', { class: 'select' }, BRUSHES.map((each) => h('option', { value: each, selected: each === brush.kind }, t(`wexlan.brush.${each}`))));
+        kind.onchange = () => void (brush.kind = kind.value as BrushKind);
+        const strength = h('input', { type: 'range', min: '0.05', max: '1', step: '0.05', value: String(brush.strength) });
+        strength.oninput = () => void (brush.strength = strength.valueAsNumber);
+        own.append(h('label', { class: 'ws-field' }, t('wexlan.brush'), kind), h('label', { class: 'ws-field' }, t('wexlan.brush.strength'), strength));
       }
       if (tool === 'paint') {
         const take = (colour: string) => {

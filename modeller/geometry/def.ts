@@ -32,7 +32,7 @@ export interface Placement {
   ifcStatus?: string;
 }
 
-export type DefKind = 'root' | 'group' | 'component';
+export type DefKind = 'root' | 'group' | 'component' | 'mesh';
 
 export class Def {
   readonly verts = new Map<number, Vec3>();
@@ -48,6 +48,11 @@ export class Def {
     public kind: DefKind = 'root',
     public name = '',
   ) {}
+
+  /// After edges were exchanged without `eAdd` and `eRemove`.
+  protected reindex(): void {
+    this.index = null;
+  }
 
   /// Edges by the pair of their ends.
   get ek(): Map<number | string, number> {

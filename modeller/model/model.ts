@@ -6,16 +6,19 @@
 
 import { Refusal } from '../../base/refusal';
 import { Def, type DefKind, type Placement } from '../geometry/def';
+import { type Mesh, MeshError } from '../geometry/mesh';
+import { MeshDef } from '../geometry/mesh-def';
 import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
 import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import type { ModelImage } from './images';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
+import { gcMeshes } from './mesh-edit';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanSun, type SunTime } from './sun';
-import { cleanText, defFrom, defToJSON, isColor, isPoint, type StoredDef } from './stored';
+import { cleanText, defFrom, defToJSON, isColor, isPoint, type MeshRef, snapJSON, type StoredDef } from './stored';
 
 export interface Tag {
   name: string;
@@ -84,6 +87,7 @@ export class Model {
   sectionStyles: SectionStyle[] = [];
   variables: Variable[] = [];
   folders: Folder[] = [];
+  meshes = new Map<string, Mesh>(); // by uid: those that a definition or a step names
   images = new Map<string, ModelImage>(); // beside the document and its history
   nextId = 1;
   version = 0;
@@ -107,6 +111,7 @@ export class Model {
     this.sectionStyles = [];
     this.dims = new Map();
     this.guides = new Map();
+    this.meshes = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
     this.version++;
   }
@@ -325,7 +330,8 @@ export class Model {
   private defText(def: Def): string {
     const kept = this.texts.get(def);
     if (kept?.rev === def.rev) return kept.text;
-    const text = JSON.stringify(defToJSON(def));
+    const text = JSON.stringify(snapJSON(def));
+    if (def instanceof MeshDef) this.meshes.set(def.mesh.uid, def.mesh);
     this.texts.set(def, { rev: def.rev, text });
     return text;
   }
@@ -347,9 +353,21 @@ export class Model {
   }
 
   private fromText(text: string): Def {
-    const def = defFrom(JSON.parse(text) as StoredDef);
+    const stored = JSON.parse(text) as StoredDef;
+    const def = stored.mesh && 'ref' in stored.mesh ? this.meshAt(stored, stored.mesh) : defFrom(stored);
     this.texts.set(def, { rev: def.rev, text });
     return def;
+  }
+
+  private meshAt({ id, name }: StoredDef, { ref, v }: MeshRef): MeshDef {
+    const mesh = this.meshes.get(ref);
+    try {
+      if (!mesh) throw new MeshError('gone');
+      mesh.goto(v);
+    } catch (error) {
+      throw new Refusal(error instanceof MeshError && error.code === 'busy' ? 'm3d.mesh.busy' : 'm3d.mesh.history_lost');
+    }
+    return new MeshDef(id, name, mesh);
   }
 
   /// One undo step. `scope` names the definitions that `work` edits; without it, it may edit any. A refusal leaves the
@@ -373,7 +391,8 @@ export class Model {
     }
   }
 
-  private push(label: string, before: Snap): boolean {
+  /// Makes a step of what changed since a copy was taken. False when nothing did.
+  push(label: string, before: Snap): boolean {
     const after = this.snap();
     this.version++;
     if (sameSnap(before, after)) return false;
@@ -381,6 +400,7 @@ export class Model {
     if (this.undoStack.length > MAX_UNDO) this.undoStack.shift();
     this.redoStack = [];
     this.dirty = true;
+    gcMeshes(this);
     return true;
   }
 

@@ -3,6 +3,8 @@
 
 import { Refusal } from '../../base/refusal';
 import { Def, eAdd, type Face, fAdd, type Placement } from '../geometry/def';
+import { MeshDef } from '../geometry/mesh-def';
+import { meshFromJSON, meshToJSON, type StoredMesh } from '../geometry/mesh-form';
 import { isPaint } from '../geometry/paint';
 import type { Vec3 } from '../geometry/vec';
 
@@ -15,9 +17,22 @@ export interface StoredDef {
   edges: [id: number, a: number, b: number, look?: number, curve?: string][]; // look: 1 soft, 2 hidden
   faces: [id: number, loops: number[][], color?: string | null, hidden?: true][];
   insts: [id: number, placement: Placement][];
+  mesh?: StoredMesh | MeshRef;
 }
 
+/// How the history names a mesh.
+export interface MeshRef {
+  ref: string;
+  v: number;
+}
+
+const meshHead = ({ id, name }: Def) => ({ id, kind: 'mesh', name, next: 1, verts: [], edges: [], faces: [], insts: [] });
+
+/// The form of the history.
+export const snapJSON = (def: Def): StoredDef => (def instanceof MeshDef ? { ...meshHead(def), mesh: { ref: def.mesh.uid, v: def.mesh.v } } : defToJSON(def));
+
 export function defToJSON(def: Def): StoredDef {
+  if (def instanceof MeshDef) return { ...meshHead(def), mesh: meshToJSON(def.mesh) };
   const { id, kind, name, next } = def;
   return {
     ...{ id, kind, name, next },
@@ -51,6 +66,13 @@ export function defFrom(given: unknown): Def {
   const list = (value: unknown): unknown[][] => (Array.isArray(value) && value.every(Array.isArray) ? value : fail());
   if (typeof record.id !== 'string' || !/^(root|clip|d\d{1,16})$/.test(record.id)) fail();
   const id = record.id as string;
+  if (record.kind === 'mesh' && id !== 'root') {
+    try {
+      return new MeshDef(id, cleanText(record.name), meshFromJSON(record.mesh, { isPaint }));
+    } catch {
+      throw new Refusal('m3d.model.a_mesh_is_wrong');
+    }
+  }
   const kind = id === 'root' ? 'root' : record.kind === 'component' ? 'component' : 'group';
   const def = new Def(id, kind, cleanText(record.name));
   let most = 0;

@@ -3,6 +3,7 @@
 
 import type { Camera } from '../../shell/view/camera';
 import type { Def } from '../geometry/def';
+import type { BrushKind } from '../geometry/sculpt';
 import type { Item } from '../geometry/selection';
 import type { Matrix, Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
@@ -82,6 +83,7 @@ export interface ToolDesk {
   refEdge: { a: Vec3; b: Vec3 } | null;
   paintColor: string;
   picture: Tile | null; // in place of the colour
+  brush: { kind: BrushKind; radius: number /* m; 0 suits the model */; strength: number };
   sides: { circle: number; polygon: number; arc: number };
   lastCopy: CopyMade | null;
   collide: boolean; // moving and pushing stop where they would touch something

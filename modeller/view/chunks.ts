@@ -4,6 +4,7 @@
 import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import type { Def } from '../geometry/def';
+import { MeshDef } from '../geometry/mesh-def';
 import { apply, det3, invert, type Matrix, unit, type Vec3 } from '../geometry/vec';
 import { drawnOf } from './geometry';
 import { shapeOf } from './scene';
@@ -24,8 +25,8 @@ export interface Chunk {
 const SMALL = 400; // triangles up to which a shape is drawn together with others
 const MOST = 128; // shapes in one piece
 
-/// A shape with pictures on its faces needs materials of its own.
-export const isSmall = (def: Def): boolean => shapeOf(def).tris.length <= SMALL && ![...def.faces.values()].some(({ color }) => color?.startsWith('img:'));
+/// A shape with pictures on its faces needs materials of its own, and a mesh changes many times a second.
+export const isSmall = (def: Def): boolean => !(def instanceof MeshDef) && shapeOf(def).tris.length <= SMALL && ![...def.faces.values()].some(({ color }) => color?.startsWith('img:'));
 
 /// The pieces for some shapes. Those of before that still fit are taken over, the others give their buffers back.
 export function chunksOf(parts: readonly Part[], before: readonly Chunk[]): Chunk[] {

@@ -5,6 +5,8 @@ import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import { type Def, faceNormal, pointOf } from '../geometry/def';
 import { smoothNormals } from '../geometry/surface';
+import { FL_SHARP } from '../geometry/mesh';
+import { MeshDef } from '../geometry/mesh-def';
 import { onFace, type Picture, plainPaint, readPicture } from '../geometry/paint';
 import { dot, type Vec3 } from '../geometry/vec';
 import { shapeOf } from './scene';
@@ -26,10 +28,10 @@ export function drawnOf(def: Def, plain: string): Drawn {
   let own = kept.get(def);
   if (own?.rev !== def.rev) {
     if (own) release(own);
-    own = { rev: def.rev, edges: edgesOf(def), faces: new Map() };
+    own = { rev: def.rev, edges: def instanceof MeshDef ? meshEdges(def) : edgesOf(def), faces: new Map() };
     kept.set(def, own);
   }
-  if (!own.faces.has(plain)) own.faces.set(plain, facesOf(def, plain));
+  if (!own.faces.has(plain)) own.faces.set(plain, def instanceof MeshDef ? meshFaces(def, plain) : facesOf(def, plain));
   return { faces: own.faces.get(plain)!, edges: own.edges };
 }
 
@@ -94,6 +96,36 @@ function facesOf(def: Def, plain: string): BufferGeometry | null {
     geometry.userData.pictures = ids;
   }
   return geometry;
+}
+
+/// A mesh as it is in the middle of a stroke, too.
+function meshFaces({ mesh }: MeshDef, plain: string): BufferGeometry | null {
+  const { n, tri } = mesh.triangulate();
+  if (!n) return null;
+  const [positions, normals, colours] = [new Float32Array(n * 9), new Float32Array(n * 9), new Float32Array(n * 9)];
+  const shading = mesh.cornerNormals();
+  const paints = [plain, ...mesh.paints.map((paint) => plainPaint(paint) ?? plain)].map((paint) => new Color(paint).toArray());
+  const { P, hV, hF, fP } = mesh;
+  for (let i = 0; i < n * 3; i++) {
+    const h = tri[i];
+    const rgb = paints[fP[hF[h]] + 1];
+    for (let k = 0; k < 3; k++) {
+      positions[i * 3 + k] = P[hV[h] * 3 + k];
+      normals[i * 3 + k] = shading[h * 3 + k];
+      colours[i * 3 + k] = rgb[k];
+    }
+  }
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
+  geometry.setAttribute('color', new Float32BufferAttribute(colours, 3));
+  return geometry;
+}
+
+function meshEdges({ mesh }: MeshDef): LineSegmentsGeometry | null {
+  const segments: number[] = [];
+  for (let h = 0; h < mesh.nh; h++) if (mesh.isEdge(h) && (mesh.hTw[h] < 0 || mesh.hFl[h] & FL_SHARP)) segments.push(...mesh.pos(mesh.hV[h]), ...mesh.pos(mesh.head(h)));
+  return segments.length ? new LineSegmentsGeometry().setPositions(segments) : null;
 }
 
 function edgesOf(def: Def): LineSegmentsGeometry | null {

@@ -2,6 +2,8 @@
 /// definition is worked out once for all its placements, and again when the definition changes.
 
 import { rayTri, type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
+import { FL_SHARP } from '../geometry/mesh';
+import { MeshDef } from '../geometry/mesh-def';
 import { add, apply, applyDir, dot, IDENT, invert, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 import { boxFrame } from '../model/visibility';
@@ -26,6 +28,11 @@ const shapes = new WeakMap<Def, { rev: number; shape: Shape }>();
 export function shapeOf(def: Def): Shape {
   const kept = shapes.get(def);
   if (kept?.rev === def.rev) return kept.shape;
+  if (def instanceof MeshDef) {
+    const shape = meshShape(def);
+    shapes.set(def, { rev: def.rev, shape });
+    return shape;
+  }
   const tris: Shape['tris'] = [];
   for (const [id, face] of def.faces) {
     if (face.hidden) continue;
@@ -43,6 +50,36 @@ export function shapeOf(def: Def): Shape {
   };
   shapes.set(def, { rev: def.rev, shape });
   return shape;
+}
+
+/// The same of a mesh. Its trees are made when something points at it, as a brush changes it many times a second.
+function meshShape({ mesh }: MeshDef): Shape {
+  const { n, tri } = mesh.triangulate();
+  const { hV, hF } = mesh;
+  const places = Array.from({ length: mesh.nv }, (_, v) => mesh.pos(v));
+  const tris = Array.from({ length: n }, (_, i): Shape['tris'][number] => {
+    const [a, b, c] = [hV[tri[i * 3]], hV[tri[i * 3 + 1]], hV[tri[i * 3 + 2]]];
+    return { face: hF[tri[i * 3]] + 1, corners: [a + 1, b + 1, c + 1], points: [places[a], places[b], places[c]] };
+  });
+  const edges: Shape['edges'] = [];
+  for (let h = 0; h < mesh.nh; h++) {
+    if (!mesh.isEdge(h)) continue;
+    const [a, b] = [hV[h], mesh.head(h)];
+    edges.push({ id: h + 1, a: places[a], b: places[b], va: a + 1, vb: b + 1, unseen: mesh.hTw[h] >= 0 && !(mesh.hFl[h] & FL_SHARP) });
+  }
+  const box = mesh.bounds();
+  let [faceTree, edgeTree]: (BoxTree | null)[] = [null, null];
+  return {
+    corners: box ? Array.from({ length: 8 }, (_, i) => [(i & 1 ? box.max : box.min)[0], (i & 2 ? box.max : box.min)[1], (i & 4 ? box.max : box.min)[2]] as const) : [],
+    tris,
+    edges,
+    get faceTree() {
+      return (faceTree ??= new BoxTree(boxesOf(tris.length, (i) => tris[i].points, 1e-9)));
+    },
+    get edgeTree() {
+      return (edgeTree ??= new BoxTree(boxesOf(edges.length, (i) => [edges[i].a, edges[i].b])));
+    },
+  };
 }
 
 export interface Placed {

@@ -294,7 +294,8 @@ export class View3D {
   private choose(): void {
     for (const each of this.chosen.children) (each as Mesh).geometry.dispose();
     this.chosen.clear();
-    const { sel } = this.state;
+    // under a brush the shape itself is what counts
+    const sel = this.canvas.dataset.tool === 'sculpt' ? [] : this.state.sel;
     this.light(sel, this.materials.selFace, this.materials.selEdge);
     const hover = this.overlay?.hover?.filter((item) => !sel.some((other) => other.t === item.t && other.id === item.id));
     if (hover?.length) this.light(hover, this.materials.hotFace, this.materials.hotEdge);

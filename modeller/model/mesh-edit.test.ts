@@ -1,0 +1,91 @@
+import { beforeEach, expect, test } from 'vitest';
+import { MeshDef } from '../geometry/mesh-def';
+import { refine, sideFor } from '../geometry/mesh-shape';
+import { addPolygon } from '../geometry/regions';
+import { dab, drag, within } from '../geometry/sculpt';
+import { pushPull, solidInfo } from '../geometry/surface';
+import { buildReport } from './report';
+import { fromMesh, meshEdit, meshStroke, toMesh } from './mesh-edit';
+import { Model } from './model';
+
+let model: Model;
+let box: number;
+let id: string;
+const mesh = () => (model.def(id) as MeshDef).mesh;
+const text = () => JSON.stringify(model.toJSON());
+
+/// A red box of 2 × 2 × 1 with a shaft through it, as a group that was turned into a mesh.
+beforeEach(() => {
+  model = new Model();
+  model.change('box', (m) => {
+    const def = m.newDef('group', 'Stone');
+    addPolygon(def, [[0, 0, 0], [2, 0, 0], [2, 2, 0], [0, 2, 0]], [0, 0, 1]);
+    pushPull(def, [...def.faces.keys()][0], 1);
+    addPolygon(def, [[0.5, 0.5, 1], [1, 0.5, 1], [1, 1, 1], [0.5, 1, 1]]);
+    const shaft = [...def.faces].find(([, { loops }]) => loops[0].every((v) => def.verts.get(v)![2] === 1 && def.verts.get(v)![0] <= 1 && def.verts.get(v)![0] >= 0.5))![0];
+    pushPull(def, shaft, -1);
+    box = m.root.next++;
+    for (const at of [box, m.root.next++]) m.root.insts.set(at, { def: def.id, m: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, at * 3, 0, 0, 1], color: '#aa0000' });
+  });
+  model.change('mesh', (m) => (id = toMesh(m, m.root, box).def));
+});
+
+test('a group becomes a mesh for all its copies, measures as before, and becomes faces again', () => {
+  expect([...model.root.insts.values()].map(({ def }) => def)).toEqual([id, id]);
+  expect(mesh().info()).toMatchObject({ closed: true, boundary: 0, volume: expect.closeTo(3.75, 9) });
+  expect(buildReport(model, 'tag').volume).toBeCloseTo(7.5);
+  meshEdit(model, id, 'finer', (m) => refine(m, 0.2));
+  expect(mesh().info()).toMatchObject({ closed: true, loose: 0, volume: expect.closeTo(3.75, 9) });
+  model.change('back', (m) => (id = fromMesh(m, id)));
+  const def = model.def(id)!;
+  expect([def.kind, def.name, def.faces.size, def.edges.size]).toEqual(['component', 'Stone', 10, 24]);
+  expect(solidInfo(def).volume).toBeCloseTo(3.75);
+});
+
+test('a stroke is one step; undo, redo and a file give the same shape, and a cancelled one leaves none', () => {
+  meshEdit(model, id, 'finer', (m) => refine(m, sideFor(m.info().area, 2000)));
+  const states = [text()];
+  for (const kind of ['pull', 'smooth', 'flatten', 'inflate', 'pinch', 'grab'] as const) {
+    const steps = model.undoStack.length;
+    const stroke = meshStroke(model, id);
+    for (let i = 0; i < 4; i++) stroke.dab((m) => (kind === 'grab' ? drag(m, within(m, [2, 2, 1], 0.6), [0.05, 0.05, 0]) : dab(m, [0, 0, 1], { kind, p: [1.5, 1.2 + i / 10, 1], radius: 0.4, strength: 1 })));
+    expect(() => model.undo()).toThrow('m3d.mesh.busy');
+    stroke.end('Sculpt');
+    expect(stroke.dab(() => 1)).toBeUndefined();
+    expect(model.undoStack.length).toBe(steps + 1);
+    expect(mesh().info().closed).toBe(true);
+    states.push(text());
+  }
+  expect(new Set(states).size).toBe(states.length);
+  for (const state of states.slice(0, -1).reverse()) {
+    model.undo();
+    expect(text()).toBe(state);
+  }
+  for (const state of states.slice(1)) {
+    model.redo();
+    expect(text()).toBe(state);
+  }
+  const idle = meshStroke(model, id);
+  idle.end('nothing');
+  const gone = meshStroke(model, id);
+  gone.dab((m) => dab(m, [0, 0, 1], { kind: 'pull', p: [1.5, 1.5, 1], radius: 0.5, strength: 1 }));
+  gone.cancel();
+  expect(text()).toBe(states.at(-1));
+  expect(model.undoStack.at(-1)!.label).toBe('Sculpt');
+  const other = new Model();
+  other.load(JSON.parse(text()));
+  expect(JSON.stringify(other.toJSON())).toBe(text());
+  const bad = JSON.parse(text());
+  bad.defs.find((def: { kind: string }) => def.kind === 'mesh').mesh.corners = '';
+  expect(() => other.load(bad)).toThrow('m3d.model.a_mesh_is_wrong');
+});
+
+test('a mesh lives as long as a step names it', () => {
+  model.undo();
+  expect(model.meshes.size).toBe(1);
+  model.redo();
+  expect(mesh().info().closed).toBe(true);
+  model.undo();
+  model.change('other', (m) => (m.tags = [{ name: 'x' }]));
+  expect(model.meshes.size).toBe(0);
+});

@@ -1,0 +1,160 @@
+/// Meshes within the document. The history never holds a mesh: it names one and its state, and the mesh keeps the way
+/// between its states.
+
+import { Refusal } from '../../base/refusal';
+import { addFaces, type Triangle } from '../exchange/flat-faces';
+import { type Def, edgeBetween, vAdd } from '../geometry/def';
+import type { Mesh } from '../geometry/mesh';
+import { MeshDef } from '../geometry/mesh-def';
+import { type Drawn, meshOf } from '../geometry/mesh-shape';
+import { IDENT } from '../geometry/vec';
+import type { Model } from './model';
+
+function meshDef(model: Model, id: string): MeshDef {
+  const def = model.def(id);
+  if (!(def instanceof MeshDef)) throw new Refusal('m3d.mesh.not_a_mesh');
+  return def;
+}
+
+/// Runs an edit in a record of the mesh. What throws leaves the mesh as it was.
+function recorded<T>(def: MeshDef, work: (mesh: Mesh, def: MeshDef) => T): T {
+  const { mesh } = def;
+  mesh.begin();
+  try {
+    const result = work(mesh, def);
+    mesh.end();
+    return result;
+  } catch (error) {
+    mesh.cancel();
+    throw error;
+  } finally {
+    def.renew();
+  }
+}
+
+/// One edit as one undo step.
+export function meshEdit<T>(model: Model, id: string, label: string, work: (mesh: Mesh, def: MeshDef) => T): T {
+  meshDef(model, id);
+  return model.change(label, () => recorded(meshDef(model, id), work), [id]);
+}
+
+export interface Stroke {
+  dab<T>(work: (mesh: Mesh) => T): T | undefined;
+  end(label: string): void;
+  cancel(): void;
+}
+
+/// Many edits under the pointer that become one undo step.
+export function meshStroke(model: Model, id: string): Stroke {
+  const def = meshDef(model, id);
+  const { mesh } = def;
+  const before = model.snap();
+  mesh.begin();
+  let open = true;
+  let reshaped = false;
+  const shown = () => {
+    def.rev++;
+    model.version++;
+  };
+  return {
+    dab(work) {
+      if (!open) return undefined;
+      try {
+        return work(mesh);
+      } finally {
+        mesh.live++;
+        if (mesh.reshaped && !reshaped) {
+          reshaped = true;
+          mesh.liveTopo++;
+        }
+        shown();
+      }
+    },
+    end(label) {
+      if (!open) return;
+      open = false;
+      mesh.end();
+      def.renew();
+      model.push(label, before);
+    },
+    cancel() {
+      if (!open) return;
+      open = false;
+      mesh.cancel();
+      // views must not keep what was cancelled
+      mesh.live++;
+      if (reshaped) mesh.liveTopo++;
+      def.renew();
+      shown();
+    },
+  };
+}
+
+/// Turns what a placement shows, with all that lies in it, into a mesh for all its copies. Within the caller's step.
+export function toMesh(model: Model, holder: Def, iid: number): { def: string; loose: number; dropped: number } {
+  const source = model.def(holder.insts.get(iid)?.def ?? '');
+  if (!source || source.id === 'root') throw new Refusal('m3d.mesh.pick_a_group');
+  if (source instanceof MeshDef) return { def: source.id, loose: 0, dropped: 0 };
+  const drawn: Drawn[] = [];
+  model.walk((def, m, _path, paint) => void drawn.push({ def, m, paint }), source, IDENT);
+  const { mesh, loose, dropped } = meshOf(drawn);
+  if (!mesh.nf) throw new Refusal('m3d.mesh.no_faces');
+  const made = newMeshDef(model, mesh, source.name);
+  replaceAll(model, source.id, made.id);
+  return { def: made.id, loose, dropped };
+}
+
+export function newMeshDef(model: Model, mesh: Mesh, name: string): MeshDef {
+  const def = new MeshDef(model.newDef('mesh').id, name, mesh);
+  model.defs.set(def.id, def);
+  return def;
+}
+
+/// Turns a mesh back into faces to draw on: flat parts become one face. Within the caller's step.
+export function fromMesh(model: Model, id: string): string {
+  const source = meshDef(model, id);
+  const count = [...model.defs.values()].reduce((sum, def) => sum + [...def.insts.values()].filter((inst) => inst.def === id).length, 0);
+  const def = model.newDef(count > 1 ? 'component' : 'group', source.name);
+  const { mesh } = source;
+  const corners = new Map([...source.verts].map(([v, p]) => [v, vAdd(def, p)]));
+  const { n, tri } = mesh.triangulate({ hidden: true });
+  const at = (i: number) => corners.get(mesh.hV[tri[i]] + 1)!;
+  addFaces(def, Array.from({ length: n }, (_, i): Triangle => ({ loop: [at(i * 3), at(i * 3 + 1), at(i * 3 + 2)], color: mesh.paints[mesh.fP[mesh.hF[tri[i * 3]]]] })));
+  for (const { a, b, soft } of source.edges.values()) {
+    const edge = soft && def.edges.get(edgeBetween(def, corners.get(a)!, corners.get(b)!) ?? -1);
+    if (edge) edge.soft = true;
+  }
+  replaceAll(model, id, def.id);
+  return def.id;
+}
+
+function replaceAll(model: Model, from: string, to: string): void {
+  for (const def of model.defs.values()) {
+    for (const inst of def.insts.values()) {
+      if (inst.def !== from) continue;
+      inst.def = to;
+      def.rev++;
+    }
+  }
+  model.purge();
+}
+
+/// Lets go of the meshes, and of their states, that neither the model nor its history names.
+export function gcMeshes(model: Model): void {
+  if (!model.meshes.size) return;
+  const needed = new Map<string, Set<number>>();
+  const need = (uid: string, state: number) => needed.set(uid, (needed.get(uid) ?? new Set()).add(state));
+  for (const def of model.defs.values()) if (def instanceof MeshDef) need(def.mesh.uid, def.mesh.v);
+  for (const { b, a } of [...model.undoStack, ...model.redoStack]) {
+    for (const [, text] of [...b.parts, ...a.parts]) {
+      const named = text.includes('"mesh":{"ref"') && /"mesh":\{"ref":"([^"]+)","v":(\d+)\}/.exec(text);
+      if (named) need(named[1], Number(named[2]));
+    }
+  }
+  for (const [uid, mesh] of model.meshes) {
+    if (mesh.recording) continue;
+    const states = needed.get(uid);
+    if (states) mesh.gc(states);
+    else model.meshes.delete(uid);
+  }
+}
