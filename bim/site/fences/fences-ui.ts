@@ -1,16 +1,17 @@
 /// Fences in the plan: drawing them, setting gates, dragging their corners and bending their pieces.
 
-import { arcMid, arcPoints, bulgeThrough } from '../../../base/arcs';
+import { arcMid, bulgeThrough } from '../../../base/arcs';
 import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { libraryPlaces } from '../../core/library-service';
 import type { HalvynContext, SectionContent } from '../../core/state';
-import { fmtLen, lenMark, unitMark } from '../../core/units';
+import { fmtArea, fmtLen, lenMark, unitMark } from '../../core/units';
 import { wordsOf } from '../../core/words-of';
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { listOnline, loadOnline, type OnlineEntry } from '../../library/online';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
+import type { ColumnAbout, Schedules } from '../../plan/schedules/schedules';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
 import { reading } from '../../plan/tools/reading-ui';
@@ -20,7 +21,8 @@ import { parsed } from '../../write/rows';
 import { lineTool } from '../line-tool-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
-import { FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fencePlan, layFence, nearestOnFence, piecesOf, type Fence, type FenceLayout } from './fence-layout';
+import { groundAt } from '../terrain/terrain';
+import { FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fenceParts, fencePlan, layFence, lineOf, nearestOnFence, piecesOf, pointAt, withoutCorner, type Fence, type FenceLayout, type FencePart } from './fence-layout';
 import { fenceTypeOf, type FenceType } from './fence-types';
 import { changeFence, FENCE_PSET, placeFence, readFences, removeFences, type FenceInModel } from './fences';
 
@@ -56,6 +58,7 @@ export const fencesHere = (kit: () => DrawKit, ground: Ground) =>
 export function fencePicture(kit: () => DrawKit, here: () => FencesHere, working: () => boolean): DrawExtension {
   return {
     tools: [],
+    schedules: () => fenceSchedule(kit()),
     ownKeys(keys, keyBase) {
       for (const { id } of here().fences) keys.add(keyBase + id);
     },
@@ -73,7 +76,7 @@ const FILE = '#file'; // of the list of types
 
 export function fenceTool(app: HalvynContext, kit: () => DrawKit): DrawExtension {
   const { t } = app;
-  const settings: Pick<Fence, 'style' | 'terrain' | 'height' | 'postSpacing' | 'type' | 'sizes'> = { ...FENCE_DEFAULTS };
+  const settings: Pick<Fence, 'style' | 'terrain' | 'height' | 'postSpacing' | 'type' | 'sizes'> & { smooth: boolean } = { ...FENCE_DEFAULTS, smooth: false };
   let offered: OnlineEntry[] | null = null; // by the library; asked once somebody draws a fence
   const use = (type: FenceType | null) => {
     Object.assign(settings, { type: undefined, sizes: undefined }, type);
@@ -93,7 +96,7 @@ export function fenceTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
     }
   };
   const options = createOptions(kit, (): OptionField[] => {
-    const { choice, length } = fieldsOf(settings);
+    const { choice, length, flag } = fieldsOf(settings);
     const types = (offered ?? []).map(({ uuid, name }) => [uuid, name] as const);
     const chosen = types.find(([, name]) => name === settings.type)?.[0] ?? (settings.type ? 'own' : '');
     return [
@@ -106,6 +109,7 @@ export function fenceTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
       length('height', t('fence.height'), 300),
       length('postSpacing', t('fence.spacing'), 300),
       choice('terrain', t('fence.slope'), FENCE_SLOPES.map((slope) => [slope, t(`fence.slope.${slope}`)])),
+      flag('smooth', t('fence.smooth')),
     ];
   });
   const tool = lineTool(kit, {
@@ -166,61 +170,148 @@ export function gateTool(kit: () => DrawKit, here: () => FencesHere): DrawExtens
 
 interface Grip {
   at: number; // of the corner, or of the piece
-  bend: boolean;
+  kind: 'corner' | 'bend' | 'add';
   p: Point;
 }
 
 const REACH = 9; // px
+const LONG = 80; // px, of a piece that has room for a grip that adds a corner
 
-/// Grips on one picked fence: corners go where they are dragged, the middle of a piece bends it.
+/// Grips on one picked fence: corners go where they are dragged, the middle of a piece bends it, and between the two a
+/// new corner is pulled out. Delete takes the corner away that was clicked last.
 export function fenceGrips(kit: () => DrawKit, here: () => FencesHere): DrawExtension {
   let drag: { fence: Shown; grip: Grip; to: Point } | null = null;
+  let hot: Grip | null = null;
+  let chosen: { guid: string; at: number } | null = null;
   const picked = (): Shown | null => {
     const { S, selectedKeys, kb } = kit();
     const keys = S.tool === 'select' && S.kind === 'plan' ? selectedKeys() : [];
     return keys.length === 1 ? (here().fences.find(({ id }) => kb + id === keys[0]) ?? null) : null;
   };
   const gripsOf = (fence: Fence): Grip[] => [
-    ...fence.pts.map((p, at) => ({ at, bend: false, p })),
-    ...piecesOf(fence).map(({ a, b, bulge }, at) => ({ at, bend: true, p: arcMid(a, b, bulge) })),
+    ...fence.pts.map((p, at): Grip => ({ at, kind: 'corner', p })),
+    ...piecesOf(fence).flatMap((piece, at): Grip[] => [
+      ...(fence.smooth ? [] : [{ at, kind: 'bend', p: arcMid(piece.a, piece.b, piece.bulge) } as const]),
+      ...(piece.length > kit().pv.pxToMm(LONG) ? [{ at, kind: 'add', p: pointAt(piece, piece.length * (fence.smooth ? 0.5 : 0.25)) } as const] : []),
+    ]),
   ];
-  const changed = ({ fence, grip, to }: NonNullable<typeof drag>): Pick<Fence, 'pts' | 'bulges'> => {
-    if (!grip.bend) return { pts: fence.pts.with(grip.at, to), bulges: fence.bulges };
-    const { a, b } = piecesOf(fence)[grip.at];
+  const under = (fence: Fence, p: Point) => gripsOf(fence).find((each) => distance(p, each.p) <= kit().pv.pxToMm(REACH)) ?? null;
+  const changed = ({ fence, grip: { at, kind }, to }: NonNullable<typeof drag>): Pick<Fence, 'pts' | 'bulges'> => {
+    const { pts, bulges } = fence;
+    if (kind === 'corner') return { pts: pts.with(at, to), bulges };
+    if (kind === 'add') return { pts: pts.toSpliced(at + 1, 0, to), bulges: bulges.toSpliced(at, 1, 0, 0) };
+    const { a, b } = piecesOf(fence)[at];
     const bulge = bulgeThrough(a, to, b);
-    return { pts: fence.pts, bulges: fence.bulges.with(grip.at, Math.abs(bulge) < 0.02 ? 0 : bulge) };
+    return { pts, bulges: bulges.with(at, Math.abs(bulge) < 0.02 ? 0 : bulge) };
   };
   const tooRound = ({ bulges }: Pick<Fence, 'bulges'>) => bulges.some((bulge) => Math.abs(bulge) > 1);
+  const write = (fence: Shown, { pts, bulges }: Pick<Fence, 'pts' | 'bulges'>) => {
+    const { commit, t, kb } = kit();
+    commit(changeFence(fence.guid, { pts: toWorld(kit(), pts), bulges }), { label: t('fence.name'), verb: t('model.verb.changed'), select: [kb + fence.id] });
+  };
+  // the plan hands keys to the tool in hand only, and here none is
+  addEventListener(
+    'keydown',
+    (event) => {
+      if ((event.key !== 'Delete' && event.key !== 'Backspace') || event.ctrlKey || event.metaKey || event.altKey || drag || !chosen || !kit().S.on) return;
+      if (document.querySelector('dialog[open]') || (event.target as Element).closest?.('input, textarea, select, [contenteditable]')) return;
+      const fence = picked();
+      if (fence?.guid !== chosen.guid) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const less = withoutCorner(fence, chosen.at);
+      chosen = null;
+      if (less) write(fence, less);
+      else kit().status(kit().t('fence.err.short'), true);
+    },
+    true,
+  );
   return {
     tools: [],
     down(p) {
       const fence = picked();
-      const grip = fence && gripsOf(fence).find((each) => distance(p, each.p) <= kit().pv.pxToMm(REACH));
+      const grip = fence && under(fence, p);
       drag = grip ? { fence, grip, to: grip.p } : null;
       return !!drag;
     },
     move(p, event) {
-      if (drag) drag.to = drag.grip.bend ? p : kit().snapAt(p, event).p;
+      if (drag) {
+        drag.to = drag.grip.kind === 'bend' ? p : kit().snapAt(p, event).p;
+        return;
+      }
+      const fence = picked();
+      const grip = fence && under(fence, p);
+      if (grip?.at !== hot?.at || grip?.kind !== hot?.kind) kit().redrawOverlay();
+      hot = grip;
     },
     up(_, __, { moved, cancel }) {
       const done = drag;
       drag = null;
-      if (!done || cancel || moved <= 4) return;
-      const { pts, bulges } = changed(done);
-      const { commit, t, kb, status } = kit();
-      if (tooRound({ bulges })) return status(t('fence.err.bend'), true);
-      commit(changeFence(done.fence.guid, { pts: toWorld(kit(), pts), bulges }), { label: t('fence.name'), verb: t('model.verb.changed'), select: [kb + done.fence.id] });
+      if (!done || cancel) return;
+      if (moved <= 4) {
+        chosen = done.grip.kind === 'corner' ? { guid: done.fence.guid, at: done.grip.at } : null;
+        return;
+      }
+      const next = changed(done);
+      if (tooRound(next)) return kit().status(kit().t('fence.err.bend'), true);
+      write(done.fence, next);
     },
     overlay(overlay) {
       const fence = drag?.fence ?? picked();
-      if (!fence) return;
+      if (!fence) {
+        chosen = null;
+        return;
+      }
       const now = { ...fence, ...(drag && changed(drag)) };
-      for (const { a, b, bulge } of piecesOf(now)) {
-        const line = [a, ...arcPoints(a, b, bulge), b];
+      for (const piece of piecesOf(now)) {
+        const line = lineOf(piece);
         overlay.lines.push(...line.slice(1).map((p, i): [number, number, number, number] => [...line[i], ...p]));
       }
       overlay.bad ||= tooRound(now);
-      for (const { p, bend } of gripsOf(now)) overlay.grips.push({ p, kind: bend ? 'side' : 'end' });
+      for (const { p, kind, at } of gripsOf(now)) {
+        const pointed = !drag && hot?.at === at && hot.kind === kind;
+        const own = kind === 'corner' && chosen?.guid === fence.guid && chosen.at === at;
+        overlay.grips.push({ p, kind: kind === 'corner' ? 'end' : 'side', hot: pointed || own, ...(pointed && kind !== 'corner' && { label: kit().t(`fence.grip.${kind}`) }) });
+      }
+    },
+  };
+}
+
+/// The parts of all fences of the model, those of one kind together.
+export function fenceSchedule({ t, units, writer }: DrawKit): Schedules {
+  const w = writer();
+  const fences = readFences(w);
+  if (!fences.length) return {};
+  const ground = groundAt(w);
+  const rows = new Map<string, FencePart & { name: string; ids: Set<number> }>();
+  for (const fence of fences) {
+    const name = fence.type || t(`fence.style.${fence.style}`);
+    for (const part of fenceParts(fence, layFence(fence, ([x, y]) => ground?.(x, y) ?? fence.level))) {
+      const key = [name, part.part, part.kind, Math.round(part.size), part.part === 'gate' ? Math.round(part.length) : ''].join('|');
+      const row = rows.get(key) ?? { ...part, name, count: 0, length: 0, area: 0, ids: new Set<number>() };
+      rows.set(key, row);
+      for (const each of ['count', 'length', 'area'] as const) row[each] += part[each];
+      row.ids.add(fence.id);
+    }
+  }
+  const all = [...rows.values()].sort((a, b) => a.name.localeCompare(b.name));
+  const column = (id: 'fence' | 'part' | 'count' | 'size' | 'length' | 'area', kind: ColumnAbout['kind'], more: Partial<ColumnAbout> = {}): ColumnAbout => ({ id, title: t(`fence.sch.${id}`), kind, ...more });
+  const about = [
+    column('fence', 'text', { role: 'type' }),
+    column('part', 'text'),
+    column('count', 'count', { values: all.map(({ count }) => count) }),
+    column('size', 'length', { sum: false, values: all.map(({ size }) => size) }),
+    column('length', 'length', { sum: false, values: all.map(({ length }) => length) }),
+    column('area', 'area', { values: all.map(({ area }) => area || null) }),
+  ];
+  return {
+    fences: {
+      title: t('fence.sch'),
+      head: about.map(({ title }) => title),
+      rows: all.map(({ name, part, kind, count, size, length, area }) => [name, t(kind ? `fence.part.${part}.${kind}` : `fence.part.${part}`), String(count), lenMark(size, units), lenMark(length, units), area ? fmtArea(area, units) : '']),
+      nums: all.map(({ count, length, area }) => ({ count, length, area })),
+      ids: all.map(({ ids }) => [...ids]),
+      about,
     },
   };
 }
@@ -241,6 +332,7 @@ export function fenceSection(kit: DrawKit, { fences }: FencesHere, ids: Readonly
       rows.length('fence.height', ({ height }) => height, (height) => ({ height }), 300),
       rows.length('fence.spacing', ({ postSpacing }) => postSpacing, (postSpacing) => ({ postSpacing }), 300),
       rows.choice('fence.slope', ({ terrain }) => terrain, FENCE_SLOPES.map((slope) => [slope, t(`fence.slope.${slope}`)]), (terrain) => ({ terrain: terrain as Fence['terrain'] })),
+      rows.flag('fence.smooth', ({ smooth }) => !!smooth, (smooth) => ({ smooth })),
       { label: t('fence.length'), value: fmtLen(sum(({ layout }) => layout.length), units), unit: units === 'ftin' ? '' : unitMark(units) },
       { label: t('fence.posts'), value: String(sum(({ layout }) => layout.posts.length)) },
       ...(picked.length > 1 ? [] : one.gates.map((gate, i) => ({

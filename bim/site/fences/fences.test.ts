@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { distance, type Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
-import { placeTerrain } from '../terrain/terrain';
-import { boardsOf, FENCE_DEFAULTS, layFence, nearestOnFence, piecesOf, pointAt, type Fence } from './fence-layout';
+import { placeTerrain, readTerrain, removeTerrain } from '../terrain/terrain';
+import { boardsOf, FENCE_DEFAULTS, fenceParts, gatesKept, layFence, nearestOnFence, piecesOf, pointAt, withoutCorner, type Fence } from './fence-layout';
 import { fenceTypeOf } from './fence-types';
 import { changeFence, placeFence, readFences } from './fences';
 
@@ -54,6 +54,11 @@ test.each([['.MILLI.'], ['$']])('a fence stands on the ground, follows it and is
   expect(one()).toMatchObject({ pts: [[0, 0], [0, 10_000]], bulges: [0.3], style: 'pickets' });
   expect(pointAt(piecesOf(one())[0], one().gates[0].s)[1]).toBeCloseTo(5000, 0); // the gate stays where it was
   expect(() => editor.modelChange(placeFence({ pts: [[0, 0], [100, 0]] }))).toThrow();
+  // without the ground it stands on its level
+  editor.modelChange(removeTerrain(readTerrain(w())!.guid));
+  expect(heights()).toEqual([-600, 50 + 1800]);
+  editor.undo();
+  expect(heights()[0]).toBe(1500 - 600);
 });
 
 test('a fence type says how a fence is built, in metres or millimetres', async () => {
@@ -69,4 +74,41 @@ test('a fence type says how a fence is built, in metres or millimetres', async (
   expect([fence.type, fence.sizes]).toEqual(['Paddock', { post: 80, rails: 3 }]);
   // two bays of three rails, and three posts
   expect(boardsOf(fence, layFence(fence, () => 0))).toHaveLength(9);
+});
+
+test('a smooth fence is one curve through its corners, in bays that keep to it', () => {
+  const smooth = fence({ pts: [[0, 0], [4000, 3000], [8000, 0], [12_000, 3000]], smooth: true, gates: [{ s: 5000, width: 1000 }] });
+  const pieces = piecesOf(smooth);
+  for (const { a, b, length, from } of pieces) {
+    expect(pointAt(pieces.find((piece) => piece.from === from)!, length)).toEqual(b);
+    expect(length).toBeGreaterThan(distance(a, b) + 10);
+  }
+  // at the second corner it runs level with the line between its neighbours
+  const [before, after] = [pointAt(pieces[0], pieces[0].length - 20), pointAt(pieces[1], 20)];
+  expect(Math.abs(after[1] - before[1])).toBeLessThan(1);
+  const { bays } = layFence(smooth, flat);
+  for (const { a, b, gate } of bays) if (!gate) expect(nearestOnFence(smooth, [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]).away).toBeLessThan(32);
+});
+
+test('a corner taken away leaves one straight piece, and gates near where they stood', () => {
+  const open = fence({ pts: [[0, 0], [4000, 0], [4000, 4000], [0, 4000]], bulges: [0.1, 0.2, 0.3] });
+  expect([1, 0, 3].map((at) => withoutCorner(open, at)!.bulges)).toEqual([[0, 0.3], [0.2, 0.3], [0.1, 0.2]]);
+  const ring = { ...open, closed: true, bulges: [0.1, 0.2, 0.3, 0.4] };
+  expect([0, 3].map((at) => withoutCorner(ring, at)!.bulges)).toEqual([[0.2, 0.3, 0], [0.1, 0.2, 0]]);
+  expect(withoutCorner(fence({}), 0)).toBeNull();
+  const gated = fence({ pts: [[0, 0], [4000, 0], [8000, 0]], gates: [{ s: 6000, width: 1000 }] });
+  expect(gatesKept(gated, { ...gated, pts: [[4000, 0], [8000, 0]] })[0].s).toBeCloseTo(2000);
+});
+
+test('the parts of a fence are counted and measured', () => {
+  const made = fence({ pts: [[0, 0], [6000, 0], [6000, 3000]], gates: [{ s: 2500, width: 1000 }], postSpacing: 3000 });
+  const parts = fenceParts(made, layFence(made, flat)).map(({ part, kind, count, length, area }) => [part, kind, count, Math.round(length), Math.round(area)]);
+  // posts reach from 600 in the ground to 50 + 1800 above it
+  expect(parts).toEqual([
+    ['post', 'end', 2, 4900, 0],
+    ['post', 'corner', 1, 2450, 0],
+    ['post', 'gate', 2, 4900, 0],
+    ['panel', '', 3, 7700, 7700 * 1750],
+    ['gate', 'single', 1, 1000, 0],
+  ]);
 });

@@ -26,11 +26,11 @@ export interface FenceInModel extends Fence {
 
 const metres = (mm: number) => Math.round(mm * 1000) / 1e6;
 
-const pack = ({ pts, gates, height, postSpacing, level, bulges, closed, style, terrain, type, sizes }: Fence & { level: number }): string =>
+const pack = ({ pts, gates, height, postSpacing, level, bulges, smooth, closed, style, terrain, type, sizes }: Fence & { level: number }): string =>
   JSON.stringify({
     units: 'm', pts: pts.map(([x, y]) => ({ x: metres(x), y: metres(y) })), closed, style, terrain, height: metres(height), postSpacing: metres(postSpacing), level: metres(level),
     gates: gates.map(({ s, width }) => ({ s: metres(s), width: metres(width), name: '' })),
-    ...(bulges.some(Boolean) && { bulges }),
+    ...(smooth ? { smooth } : bulges.some(Boolean) && { bulges }),
     ...(type && { type }),
     ...Object.fromEntries(SIZE_NAMES.flatMap(([own, name]) => (sizes?.[own] === undefined ? [] : [[name, own === 'rails' ? sizes[own] : metres(sizes[own])]]))),
   });
@@ -67,6 +67,7 @@ function unpack(text: string): (Fence & { level: number }) | null {
       postSpacing: Math.max(300, mm(stored.postSpacing) || FENCE_DEFAULTS.postSpacing),
       gates: list(stored.gates).map(({ s, width }) => ({ s: mm(s), width: mm(width) })).filter(({ width }) => width > 0),
       level: mm(stored.level),
+      ...(stored.smooth === true && { smooth: true }),
       ...(typeof stored.type === 'string' && { type: stored.type }),
       ...sizesIn(stored, 1000),
     };

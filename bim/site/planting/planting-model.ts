@@ -367,15 +367,13 @@ export function moveTreesIn(w: ModelWriter, trees: readonly Tree[], to: (p: Poin
 
 export function treesOnGround(w: ModelWriter): number {
   const trees = readTrees(w);
-  const terrain = trees.length ? readTerrain(w) : null;
-  if (!terrain) return 0;
-  const ground = finishedSurface(w, terrain);
-  const frame = frameOf(w);
+  if (!trees.length) return 0;
+  const batch = startBatch(w);
   let moved = 0;
   for (const { id, x, y, z } of trees) {
-    const now = ground.elevationAt(x, y) ?? z;
+    const now = batch.ground ? (batch.ground.elevationAt(x, y) ?? z) : batch.level;
     if (Math.abs(now - z) <= 1) continue;
-    setPlace(w, id, frame, x, y, now);
+    setPlace(w, id, batch, x, y, now);
     moved++;
   }
   return moved;

@@ -344,11 +344,12 @@ export const changeTerrain = (guid: string, changes: TerrainChanges) =>
     return { id, ids: [id] };
   });
 
-/// Takes the ground away with all that stands on it.
+/// Takes the ground away with what shapes and covers it. Trees and fences go down to the lowest level.
 export const removeTerrain = (guid: string) =>
   op((w) => {
     const { id } = named(w, guid);
     const standing = [...markedWith(w, PAD_PSET, 'IFCGEOGRAPHICELEMENT'), ...markedWith(w, HARD_PSET, 'IFCSLAB'), ...markedWith(w, REGION_PSET, 'IFCGEOGRAPHICELEMENT')];
     w.dropProduct([id, ...standing]);
+    for (const follow of onGround) follow(w);
     return { id: null, ids: [] };
   });

@@ -5,6 +5,7 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 import { look3d, makeGround } from './ground';
 
@@ -27,14 +28,28 @@ test('a fence on a slope', async () => {
   await press('Escape');
   await click(-8000, 4500);
   await page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
-  await app.look('fence-made');
 
   // the western piece bows out
   await app.drag([-8000, 3000], [-11_000, 3000]);
   const record = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.selectedKeys().length);
   await expect.poll(record).toBe(1);
   await look3d(app, [-16, 9, 22], [4, 0, -2]);
-  await app.look('fence-bent');
+  // a corner is pulled out of the southern piece, and taken away again
+  const corners = () => page.evaluate(async () => {
+    const { writer } = halvynApp.ST.modelUi!.kit;
+    const w = writer();
+    const [id] = w.index.ofType('IFCRAILING').filter((each) => 'Record' in (w.readPset(each, 'Orvane_Fence') ?? {}));
+    return (JSON.parse(String(w.readPset(id, 'Orvane_Fence')!.Record)) as { pts: unknown[] }).pts.length;
+  });
+  await app.drag([-2000, -8000], [-2000, -12_000]);
+  await expect.poll(corners).toBe(5);
+  await click(-2000, -12_000);
+  await press('Delete');
+  await expect.poll(corners).toBe(4);
+  const table = page.getByRole('table').filter({ hasText: 'Gate post' });
+  await command(page, 'Schedules', 'Model');
+  await page.getByRole('combobox', { name: 'Schedule', exact: true }).selectOption('fences');
+  await table.waitFor();
   await press('Control+s');
   await expect.poll(async () => /"bulges":\[-?0\.\d+/.test((await readFile(file, 'utf8')))).toBe(true);
 
@@ -42,5 +57,4 @@ test('a fence on a slope', async () => {
   await see(again);
   await again.click(4500, -8000);
   await again.page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
-  await again.look('fence-again');
 });
