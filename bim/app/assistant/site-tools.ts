@@ -11,6 +11,7 @@ import { FENCE_SLOPES, FENCE_STYLES, type Fence } from '../../site/fences/fence-
 import { placeFence, readFences } from '../../site/fences/fences';
 import { limitProblems } from '../../site/limits/check-limits';
 import { placePlot, readBuildingLines, readPlot } from '../../site/limits/plot';
+import { readServitudes } from '../../site/limits/servitudes';
 import { placePlanting, placeTrees, plantList } from '../../site/planting/planting-model';
 import { loadSpecies, mixEntry, type Species } from '../../site/planting/species';
 import { HARD_KINDS, type HardKind, placeHardscape, readHardscape } from '../../site/terrain/hardscape';
@@ -68,6 +69,7 @@ export function siteTools(core: () => { app: HalvynContext } | null, doer?: Doer
           untrusted: true,
           plot: plot && { points: plot.points.map(at), setbacks: plot.setbacks.map(round), height: round(plot.height) },
           building_lines: first(readBuildingLines(w)).map((line) => ({ guid: line.guid, points: line.points.map(at), closed: line.closed, from_setbacks: line.derived })),
+          servitudes: first(readServitudes(w)).map((each) => ({ guid: each.guid, name: each.name, outline: each.poly.map(at) })),
           ground: terrain && ground && { guid: terrain.guid, lowest: round(ground.minZ), highest: round(ground.maxZ), area_m2: m2(ground.area2d / 1e6), cut_m3: m2(terrain.cut), fill_m3: m2(terrain.fill) },
           pads: first(readPads(w)).map((pad) => ({ guid: pad.guid, level: pad.level, margin: round(pad.margin), depth: round(pad.depth), slope: pad.slope })),
           paving: first(readHardscape(w)).map((each) => ({ guid: each.guid, kind: each.kind, points: each.points.map(at), thickness: round(each.thickness) })),

@@ -26,7 +26,7 @@ export type Counts = Record<(typeof COUNTED)[number], number>;
 export interface ModelFacts {
   sheets: SheetFacts[];
   counts: Counts;
-  site: { outline: boolean; buildingLines: number };
+  site: { outline: boolean; buildingLines: number; servitudes: number };
 }
 
 /// Views on sheets by the words that packs use for them.
@@ -153,8 +153,8 @@ export function resolveChecklist({ submission: { items, sources } }: Pick<Checkl
     });
     const status: Status = supplied[id] ? 'supplied' : na[id] ? 'na' : found.length ? 'linked' : 'missing';
     const wanted = satisfy.flatMap((entry) => ('schedule' in entry ? entry.schedule : [])).find((kind): kind is keyof Counts => COUNTED.includes(kind as keyof Counts) && counts[kind as keyof Counts] > 0);
-    const drawn = (site.outline || site.buildingLines > 0) && satisfy.some((entry) => 'view' in entry && entry.view.includes('site'));
-    const hint = links[id] && !linked ? 'gone' : status !== 'missing' ? '' : wanted ? `schedule:${wanted}:${counts[wanted]}` : drawn ? `site:${site.buildingLines}` : '';
+    const drawn = (site.outline || site.buildingLines > 0 || site.servitudes > 0) && satisfy.some((entry) => 'view' in entry && entry.view.includes('site'));
+    const hint = links[id] && !linked ? 'gone' : status !== 'missing' ? '' : wanted ? `schedule:${wanted}:${counts[wanted]}` : drawn ? `site:${site.buildingLines}:${site.servitudes}` : '';
     return { id, title, detail, clause, when, document, status, by: status === 'linked' ? found.map(({ sheet, why }) => ({ id: sheet.id, label: labelOf(sheet), why })) : [], hint, source: sources[item.source] ?? null };
   });
 }
@@ -164,7 +164,10 @@ type Words = (key: string, vars?: Record<string, unknown>) => string;
 export function hintText({ hint }: Pick<ChecklistRow, 'hint'>, t: Words): string {
   const [what, kind, n] = hint.split(':');
   if (what === 'gone') return t('permit.cl.hint.gone');
-  if (what === 'site') return t('permit.cl.hint.site', { n: Number(kind) });
+  if (what === 'site') {
+    const counts = [['lines', kind], ['servitudes', n]].flatMap(([name, count]) => (Number(count) ? [t(`permit.cl.hint.site.${name}`, { n: Number(count) })] : []));
+    return [t('permit.cl.hint.site'), ...counts].join(' ');
+  }
   return what === 'schedule' ? t('permit.cl.hint.schedule', { kind: t(`permit.cl.sched.${kind}`), n: Number(n) }) : '';
 }
 

@@ -13,6 +13,7 @@ import type { HalvynContext } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { readBuildingLines, readPlot } from '../../site/limits/plot';
+import { readServitudes } from '../../site/limits/servitudes';
 import { readSheets } from '../../views/records/sheets';
 import type { RegsSession } from '../regs/regulations-session';
 import { packs } from '../regs/regulations-store';
@@ -40,7 +41,7 @@ export function createPermitPanel(app: HalvynContext, session: RegsSession): { e
     const state = cleanState(stored, pack);
     const classes = [...entry.model.classOf.values()];
     const counts = Object.fromEntries(Object.entries(CLASSES).map(([name, cls]) => [name, classes.filter((each) => each.startsWith(`Ifc${cls}`)).length])) as Counts;
-    const facts = modelFacts({ sheets: readSheets(w), counts, site: { outline: !!readPlot(w), buildingLines: readBuildingLines(w).length } });
+    const facts = modelFacts({ sheets: readSheets(w), counts, site: { outline: !!readPlot(w), buildingLines: readBuildingLines(w).length, servitudes: readServitudes(w).length } });
     return { entry, chosen, pack, state, sheets: facts.sheets, rows: resolveChecklist(pack, facts, state) };
   };
 

@@ -22,7 +22,7 @@ function list(): ChecklistPack {
   return { ...pack, submission: pack.submission };
 }
 const sheet = (id: string, title: string, ...views: [kind: string, ref: string][]) => ({ id, number: id.slice(6), title, paper: 'a3', fields: {}, views: views.map(([kind, ref]) => ({ kind, ref, ratio: 50, x: 0, y: 0 })) });
-const facts = (...sheets: ReturnType<typeof sheet>[]) => modelFacts({ sheets, counts: { doors: 3, windows: 0, rooms: 0, walls: 4 }, site: { outline: true, buildingLines: 2 } });
+const facts = (...sheets: ReturnType<typeof sheet>[]) => modelFacts({ sheets, counts: { doors: 3, windows: 0, rooms: 0, walls: 4 }, site: { outline: true, buildingLines: 2, servitudes: 1 } });
 
 test('a sheet shows an item by its views, its schedules or its title', () => {
   const why = (title: string, views: [string, string][], satisfy: Parameters<typeof sheetWhy>[1]['satisfy']) => sheetWhy(facts(sheet('sheet-1', title, ...views)).sheets[0], { satisfy });
@@ -35,9 +35,9 @@ test('a sheet shows an item by its views, its schedules or its title', () => {
 test('the rows follow the sheets and the answers', () => {
   const pack = list();
   const statuses = (state: State, ...sheets: ReturnType<typeof sheet>[]) => resolveChecklist(pack, facts(...sheets), state).map(({ status, hint }) => [status, hint].filter(Boolean).join(' '));
-  expect(statuses(NONE, sheet('sheet-1', 'Ground', ['plan', 'x']))).toEqual(['linked', 'missing schedule:doors:3', 'missing', 'missing', 'missing site:2']);
+  expect(statuses(NONE, sheet('sheet-1', 'Ground', ['plan', 'x']))).toEqual(['linked', 'missing schedule:doors:3', 'missing', 'missing', 'missing site:2:1']);
   const state = answered(answered(answered(NONE, 'deed', 'supplied'), 'trees', 'na'), 'doors', 'sheet-9');
-  expect(statuses(state)).toEqual(['missing', 'missing gone', 'supplied', 'na', 'missing site:2']);
+  expect(statuses(state)).toEqual(['missing', 'missing gone', 'supplied', 'na', 'missing site:2:1']);
   expect(answered(state, 'deed', '')).toEqual({ ...state, supplied: {} });
   const rows = resolveChecklist(pack, facts(), NONE);
   expect(advice(pack, rows, facts()).map(({ code, id }) => [code, id])).toEqual([['submission.drawing.missing', 'plans'], ['submission.drawing.missing', 'doors'], ['submission.document.missing', 'deed']]);

@@ -15,6 +15,7 @@ import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain'
 import { PASSES, reachOut, runsThrough } from './building-line';
 import { modelNeeds } from './needs';
 import { readBuildingLines, readPlot } from './plot';
+import { overlap, readServitudes } from './servitudes';
 import { readFloods, readUtilities, shortages } from './supply';
 
 export interface LimitWords {
@@ -33,8 +34,10 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
 
   const plot = readPlot(w);
   const lines = readBuildingLines(w);
+  const servitudes = readServitudes(w);
+  const limited = plot || lines.length || servitudes.length;
   const levels = readLevels(w);
-  if (plot || lines.length) {
+  if (limited) {
     const loops = loopReader(w, levels);
     for (const level of levels) {
       const m = w.storeyWorld(level.id);
@@ -43,10 +46,10 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
         const outline = wallPolys.get(guid);
         return outline ? [{ guid, poly: outline.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point) }] : [];
       });
-      const over = (code: string, id: string, key: string, far: (poly: Point[]) => number) => {
+      const over = (code: string, id: string, key: string, far: (poly: Point[]) => number, more = {}) => {
         const passing = own.map(({ guid, poly }) => ({ guid, by: far(poly) })).filter(({ by }) => by > PASSES);
         if (!passing.length) return false;
-        add(code, `${id}:${level.guid}`, t(key, { level: level.name, n: passing.length, by: length(Math.max(...passing.map(({ by }) => by))) }), passing.map(({ guid }) => guid));
+        add(code, `${id}:${level.guid}`, t(key, { ...more, level: level.name, n: passing.length, by: length(Math.max(...passing.map(({ by }) => by))) }), passing.map(({ guid }) => guid));
         return true;
       };
       // who stands beyond the plot passes its building line too, which need not be said twice
@@ -56,12 +59,13 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
         if (closed) over('line', guid, 'plot.p.line', (poly) => reachOut(poly, points));
         else over('line', guid, 'plot.p.open', (poly) => (runsThrough(poly, points) ? Infinity : 0));
       }
+      for (const { guid, poly: kept, name } of servitudes) over('servitude', guid, 'plot.p.servitude', (poly) => (overlap(poly, kept) ? Infinity : 0), { name });
     }
   }
 
   const terrain = readTerrain(w);
   const ground = terrain && existingSurface(terrain);
-  if (plot || lines.length) {
+  if (limited) {
     // a study is held against the same limits as what will be built from it
     for (const mass of readOptionSets(w).flatMap(({ options }) => options.filter(({ current }) => current))) {
       const bodies = solidOf(mass);
@@ -75,6 +79,9 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
         if (derived && outside) continue;
         if (closed) over('line', guid, 'plot.p.mass.line', (poly) => reachOut(poly, points));
         else over('line', guid, 'plot.p.mass.open', (poly) => (runsThrough(poly, points) ? Infinity : 0));
+      }
+      for (const { guid, poly: kept, name } of servitudes) {
+        if (bodies.some(({ pts }) => overlap(pts, kept))) add('servitude', `${guid}:${mass.guid}`, t('plot.p.mass.servitude', { name: mass.option, servitude: name }), [mass.guid]);
       }
       if (plot?.height) {
         const by = Math.max(...bodies.flatMap(({ pts, z0, h }) => pts.map(([x, y]) => z0 + h - (ground?.elevationAt(x, y) ?? 0) - plot.height)));

@@ -15,6 +15,8 @@ import { groundHere } from '../terrain/ground-here-ui';
 import { limitProblems } from './check-limits';
 import { buildingLineTool, limitGrips, limitKinds, limitPicture, limitSection, limitsHere, LIMIT_TOOLS, plotTool } from './limits-ui';
 import { LINE_PSET, moveBuildingLinesIn } from './plot';
+import { moveServitudesIn } from './servitudes';
+import { servitudeGrips, servitudeKind, servitudePicture, servitudeSection, servitudesHere, servitudeTool } from './servitudes-ui';
 import { moveUtilitiesIn, UTILITY_PSET } from './supply';
 import { utilitiesHere, utilityKind, utilityPicture, utilitySection, utilityTool } from './supply-ui';
 
@@ -28,7 +30,11 @@ SPEC_MOVERS.push({
   kind: 'bline',
   className: 'IFCANNOTATION',
   pset: LINE_PSET,
-  move: (w, ids, { world }) => moveBuildingLinesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+  move(w, ids, { world }) {
+    const to = ([x, y]: Point) => apply(world, x, y, 0).slice(0, 2) as Point;
+    moveBuildingLinesIn(w, ids, to);
+    moveServitudesIn(w, ids, to);
+  },
 });
 
 export function installLimits(app: HalvynContext): Dispose | undefined {
@@ -39,7 +45,10 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
   ui.extend(limitPicture(kit, here, () => LIMIT_TOOLS.includes(kit().S.tool)));
   const utilities = utilitiesHere(kit);
   ui.extend(utilityPicture(kit, utilities, () => here().shown));
-  ui.extend(ownedElements(kit, [...limitKinds, utilityKind]));
+  const servitudes = servitudesHere(kit);
+  ui.extend(servitudePicture(kit, servitudes, () => here().shown));
+  ui.extend(servitudeGrips(kit, servitudes));
+  ui.extend(ownedElements(kit, [servitudeKind, ...limitKinds, utilityKind]));
   ui.extend(limitGrips(kit, here));
   const source = app.problems.source({
     id: 'halvyn.site',
@@ -56,9 +65,10 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
     () => source.dispose(),
     app.on('edit', again),
     app.on('active', again),
-    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids) ?? utilitySection(kit(), utilities(), ids)),
+    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids) ?? servitudeSection(kit(), servitudes(), ids) ?? utilitySection(kit(), utilities(), ids)),
     addTool(app, kit, plotTool(kit), { tool: 'plot', id: 'plot.draw', label: 'plot.name', tip: 'plot.tip', icon: 'shape', group: 'plot', big: true }),
     addTool(app, kit, buildingLineTool(kit), { tool: 'bline', id: 'plot.line', label: 'plot.line', tip: 'plot.line.tip', icon: 'line-dashed', group: 'plot', big: true }),
+    addTool(app, kit, servitudeTool(kit), { tool: 'servitude', id: 'plot.servitude', label: 'servitude.name', tip: 'servitude.tip', icon: 'barrier-block', group: 'plot' }),
     addTool(app, kit, utilityTool(kit), { tool: 'utility', id: 'plot.utility', label: 'utility.name', tip: 'utility.tip', icon: 'plug-connected', group: 'plot' }),
   );
 }

@@ -8,6 +8,7 @@ import { placeTerrain } from '../terrain/terrain';
 import { buildingLine, reachOut, runsThrough } from './building-line';
 import { limitProblems } from './check-limits';
 import { changePlot, placeBuildingLine, placePlot, readBuildingLines, readPlot, removeBuildingLines } from './plot';
+import { changeServitude, placeServitude, readServitudes, removeServitudes, stripAlong } from './servitudes';
 import { addUtility, changeUtility, readFloods, readUtilities, setFloodLevel, shortages } from './supply';
 
 const square = (size: number, x = 0, y = x): Point[] => [[x, y], [x + size, y], [x + size, y + size], [x, y + size]];
@@ -113,4 +114,25 @@ test.each([['.MILLI.'], ['$']])('the building is checked against its plot, in a 
   expect(found()).toEqual([]);
   commit(land(8000));
   expect(found()).toEqual(['plot.p.padoff']);
+});
+
+test('nothing may stand on a servitude, be it a strip or an area', async () => {
+  // √2 × 5 out at the corner, square at the ends
+  expect(stripAlong([[0, 0], [100, 0], [100, 100]], 10).map((p) => p.map(Math.round)).sort()).toEqual([[0, -5], [0, 5], [105, -5], [105, 100], [95, 100], [95, 5]].sort());
+
+  const { editor, w, levels } = await openBuilding([0]);
+  const commit = (operation: Parameters<typeof editor.modelChange>[0]) => editor.modelChange(operation);
+  const found = () => limitProblems(w(), null, { ...words, t: (key, values) => `${key} ${String(values?.n)}` }).map(({ text }) => text);
+  const ring = square(10_000);
+  commit(drawWalls({ storey: levels()[0].guid, typeKey: 'ext-300', segs: ring.map((a, i) => ({ a, b: ring[(i + 1) % 4] })), height: 2800 }));
+  commit(placeServitude({ points: [[-3000, -5000], [-3000, 15_000]], width: 3000, kind: 'way' }));
+  expect([found(), readBuildingLines(w())]).toEqual([[], []]);
+  const [strip] = readServitudes(w());
+  commit(changeServitude(strip.guid, { width: 6500 }));
+  // the western wall, and the ends of the two that meet it
+  expect(found()).toEqual(['plot.p.servitude 3']);
+  expect(() => commit(changeServitude(strip.guid, { width: 0 }))).toThrow();
+  commit(removeServitudes([strip.guid]));
+  commit(placeServitude({ points: [...square(20_000, -5000), [-5000, -5000]], width: 0, kind: 'nature' }));
+  expect([readServitudes(w())[0].shape, found()]).toEqual(['area', ['plot.p.servitude 4']]);
 });

@@ -29,6 +29,8 @@ const LINE = {
   derived: flag('Derived'),
 };
 
+const KIND = 'buildingline'; // servitudes stand beside them
+
 export interface Plot {
   id: number; // of the site
   guid: string;
@@ -46,8 +48,8 @@ export interface BuildingLine {
   derived: boolean; // from the setbacks
 }
 
-const moved = (m: Matrix, list: Polygon): Point[] => list.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point);
-const fromSite = (w: ModelWriter): Matrix => invert(siteMap(w)) ?? I4;
+export const moved = (m: Matrix, list: Polygon): Point[] => list.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point);
+export const fromSite = (w: ModelWriter): Matrix => invert(siteMap(w)) ?? I4;
 
 export function readPlot(w: ModelWriter): Plot | null {
   const id = siteOf(w);
@@ -64,15 +66,15 @@ export function readBuildingLines(w: ModelWriter): BuildingLine[] {
   return markedWith(w, LINE_PSET, 'IFCANNOTATION').flatMap((id) => {
     const set = ownSet(w, id, LINE_PSET);
     if (!set) return [];
-    const { points: line, closed, derived } = readFields(set, LINE);
-    return line.length < 2 ? [] : [{ id, guid: w.guidOf(id) ?? '', name: w.read.str(w.read.a(id, 'Name')) ?? '', points: moved(fromSite(w), line), closed, derived }];
+    const { kind, points: line, closed, derived } = readFields(set, LINE);
+    return kind !== KIND || line.length < 2 ? [] : [{ id, guid: w.guidOf(id) ?? '', name: w.read.str(w.read.a(id, 'Name')) ?? '', points: moved(fromSite(w), line), closed, derived }];
   });
 }
 
 function writeLine(w: ModelWriter, id: number, line: Pick<BuildingLine, 'points' | 'closed' | 'derived'>): void {
   const own = moved(siteMap(w), line.points);
   w.setShape(id, [w.rep('annotation', 'Annotation', 'GeometricCurveSet', [w.make('IFCGEOMETRICCURVESET', [w.H(w.polyline2(own, line.closed))])])]);
-  w.upsertPset(id, LINE_PSET, fieldRows(w, LINE, { ...line, kind: 'buildingline', points: own }));
+  w.upsertPset(id, LINE_PSET, fieldRows(w, LINE, { ...line, kind: KIND, points: own }));
 }
 
 const addLine = (w: ModelWriter, line: Pick<BuildingLine, 'points' | 'closed' | 'derived'>): number => {
@@ -96,7 +98,7 @@ function writePlot(w: ModelWriter, { id, points: outline, setbacks, height }: Om
 }
 
 /// The model's site; one is made under the project, round its buildings, where there is none.
-function ensureSite(w: ModelWriter): number {
+export function ensureSite(w: ModelWriter): number {
   const known = siteOf(w);
   if (known !== null) return known;
   const { id: project, rel } = buildingsHolder(w);

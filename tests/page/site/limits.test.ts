@@ -20,10 +20,8 @@ test('the house keeps to its plot', async () => {
   await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
   await command(page, 'Plot boundary');
   for (const [x, y] of [[-5000, -5000], [15_000, -5000], [15_000, 13_000], [-5000, 13_000]]) await click(x, y);
-  await app.look('plot-drawing');
   await press('Enter');
   await page.getByText('Setback, side 4').waitFor();
-  await app.look('plot-made');
   await expect.poll(problems).toEqual([]);
 
   // a corner goes in over the house, and back
@@ -43,7 +41,6 @@ test('the house keeps to its plot', async () => {
   await side.fill('6000');
   await side.press('Enter');
   await expect.poll(problems).toContainEqual(expect.stringContaining('over the building line'));
-  await app.look('plot-problem');
   await press('Control+z');
   await expect.poll(problems).toEqual([]);
 
@@ -53,11 +50,25 @@ test('the house keeps to its plot', async () => {
   await press('Enter');
   await expect.poll(problems).toContainEqual(expect.stringContaining('runs through'));
   await press('Control+z');
+
+  // a right of way along the plot's side is wider than the room beside the house
+  await command(page, 'Servitude');
+  await click(-2000, -4000);
+  await click(-2000, 12_000);
+  await press('Enter');
+  await press('Escape');
+  await press('Escape');
+  await click(-3500, 9000);
+  const width = page.getByRole('textbox', { name: 'Width', exact: true });
+  await width.fill('7000');
+  await width.press('Enter');
+  await expect.poll(problems).toContainEqual(expect.stringContaining('on a servitude, Right of way'));
+  await press('Control+z');
+  await expect.poll(problems).toEqual([]);
   await press('Control+s');
   await expect.poll(async () => (await readFile(file, 'utf8')).includes("'Setbacks'")).toBe(true);
   const again = await draw(file);
   await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
-  await again.look('plot-again');
 
   // deleted, the plot leaves the site and the house where they are
   await again.page.setViewportSize({ width: 1024, height: 700 });
@@ -65,11 +76,9 @@ test('the house keeps to its plot', async () => {
   await again.page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.fit({ x0: -8000, y0: -8000, x1: 18_000, y1: 16_000 }));
   await again.click(2000, -5000);
   await again.page.getByText('Setback, side 4').waitFor();
-  await again.look('plot-small');
   const elements = () => again.page.evaluate(() => halvynApp.cur()!.model.classOf.size);
   const before = await elements();
   await again.press('Delete');
   await expect.poll(() => again.page.getByText('Setback, side 4').count()).toBe(0);
   expect(await elements()).toBeGreaterThanOrEqual(before - 1);
-  await again.look('plot-gone');
 });
