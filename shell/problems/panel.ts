@@ -109,7 +109,8 @@ export function createProblemsPanel({ store }: Problems, show: (about: NonNullab
     const shown = rows.slice(from, to).map((problem, at) => {
       kept.add(problem.id);
       let row = drawn.get(problem.id);
-      if (row?.problem !== problem) drawn.set(problem.id, (row = { problem, element: drawRow(problem) }));
+      // found again while somebody types why it may stay: the row waits with what was typed
+      if (row?.problem !== problem && !row?.element.querySelector('input:focus')) drawn.set(problem.id, (row = { problem, element: drawRow(problem) }));
       row.element.classList.toggle('accepted', store.isAccepted(problem.id));
       row.element.setAttribute('aria-setsize', String(rows.length));
       row.element.setAttribute('aria-posinset', String(from + at + 1));

@@ -134,6 +134,11 @@ export function openCommandSearch(app: string, all: readonly Found[]): void {
     list.scrollTop = 0;
   };
   input.onkeydown = (event) => {
+    // a search field takes the key to empty itself
+    if (event.key === 'Escape' && !event.isComposing) {
+      event.preventDefault();
+      return dialog.close();
+    }
     const page = Math.max(1, Math.floor(list.clientHeight / (rows[0]?.element.offsetHeight || 30)) - 1);
     const step = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }[event.key];
     if (step) go(at + step);

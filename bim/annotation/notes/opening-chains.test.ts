@@ -5,10 +5,11 @@ import { openBuilding } from '../../building/sample-building';
 import { buildingOutlines } from '../../walls/enclosing';
 import { placeOpening } from '../../walls/openings/opening-ops';
 import { drawWalls } from '../../walls/wall-ops';
+import { readWallDimensions, saveWallDimensions, type ReadDimension } from '../../walls/dimensions';
 import { readWalls } from '../../walls/wall-model';
 import { guid } from '../../write/sample-model';
-import { openingChains } from './opening-chains';
-import { piecesOf } from './plan-annos';
+import { openingChains, outsideRows } from './opening-chains';
+import { piecesOf, readPlanAnnos, savePlanAnnos, type AnnoSpec } from './plan-annos';
 import { planContext } from './plan-context';
 
 test('a chain runs from corner to corner past all openings of a side, also where two walls make it', async () => {
@@ -24,4 +25,29 @@ test('a chain runs from corner to corner past all openings of a side, also where
   const pieces = piecesOf(chains[0].spec, context);
   expect(pieces.map(({ value }) => Math.round(value))).toEqual([1100, 1000, 4000, 1000, 1100]);
   expect(pieces.map(({ a, off }) => Math.round(Math.abs(a[1]) + Math.abs(off)))).toEqual([600, 600, 600, 600, 600]);
+});
+
+test('what is dimensioned already makes room for the first window of a side, and takes in the next one', async () => {
+  const house = await openBuilding([0]);
+  house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: [{ a: [0, 0], b: [8000, 0] }, { a: [8000, 0], b: [8000, 5000] }, { a: [8000, 5000], b: [0, 5000] }, { a: [0, 5000], b: [0, 0] }] }));
+  const [south] = readWalls(house.w());
+  const open = (offset: number) => house.editor.modelChange(placeOpening({ typeKey: 'door-single', wall: south.guid, offset, width: 1000, height: 2000, sill: 0 }));
+  const again = () => {
+    const w = house.w();
+    const context = planContext(w, house.levels()[0].id);
+    const { chains, specs } = outsideRows(context, { outlines: buildingOutlines(context.wallsHere), view: 'plan:a', level: guid('level0'), existing: readWallDimensions(w) as ReadDimension[], near: 1000, apart: 700 }, readPlanAnnos(w) as (AnnoSpec & { guid: string })[]);
+    if (specs.length) house.editor.modelChange(saveWallDimensions(specs));
+    if (chains.length) house.editor.modelChange(savePlanAnnos(chains));
+    return [chains.length, specs.length];
+  };
+  const offsets = () => (readWallDimensions(house.w()) as ReadDimension[]).map(({ side, offset }) => [side, Math.abs(offset)]);
+  expect(again()).toEqual([0, 4]);
+  open(1000);
+  expect(again()).toEqual([1, 1]);
+  expect(offsets()).toEqual([['south', 1800], ['east', 1100], ['north', 1100], ['west', 1100]]);
+  open(5000);
+  expect(again()).toEqual([1, 0]);
+  const chains = readPlanAnnos(house.w()) as AnnoSpec[];
+  expect(chains.map((each) => piecesOf(each, planContext(house.w(), house.levels()[0].id)).length)).toEqual([5]);
+  expect(again()).toEqual([0, 0]);
 });

@@ -5,7 +5,7 @@ import { add, cross, distance, dot, mul, sub, unit, type Point } from '../../../
 import { planAutoDimensions, type AutoRun } from '../../walls/auto-dimensions';
 import type { DimensionRecord } from '../../walls/dimensions';
 import { wallChain } from './chains';
-import { offsetThrough, type AnnoSpec } from './plan-annos';
+import { offsetThrough, type AnnoRef, type AnnoSpec } from './plan-annos';
 import type { PlanContext } from './plan-context';
 
 const ON_FACE = 5; // mm
@@ -46,21 +46,33 @@ export function openingChains(context: PlanContext, outlines: readonly { poly: r
 }
 
 export interface OutsideRows {
-  chains: AnnoSpec[];
-  specs: DimensionRecord[];
+  chains: (AnnoSpec & { guid?: string })[]; // with a GlobalId those that are there and lack an opening
+  specs: DimensionRecord[]; // with a GlobalId those that make room for a chain
   known: number; // that are there already
 }
 
-/// Sides without openings begin with their lengths. `chained` walls have their chain.
-export function outsideRows(context: PlanContext, run: Omit<AutoRun, 'walls'>, chained: ReadonlySet<string> = new Set()): OutsideRows {
-  const { outlines, view, level, near, apart } = run;
+/// Sides without openings begin with their lengths. `drawn` are the notes and dimensions of the view.
+export function outsideRows(context: PlanContext, run: Omit<AutoRun, 'walls' | 'existing'> & { existing: readonly DimensionRecord[] }, drawn: readonly (AnnoSpec & { guid: string })[] = []): OutsideRows {
+  const { outlines, view, level, near, apart, existing } = run;
   const all = openingChains(context, outlines, { view, level }, near);
   const sides = new Set<string | undefined>(all.map(({ side }) => side));
   const rows = [near, near + apart].map((from) => planAutoDimensions({ ...run, walls: context.wallsHere, near: from }));
-  const fresh = all.filter(({ spec }) => !spec.refs!.some(({ k, wall }) => k === 'w' && chained.has(String(wall))));
-  return {
-    chains: fresh.map(({ spec }) => spec),
-    specs: rows.flatMap(({ specs }, row) => specs.filter(({ side }) => sides.has(side) === (row === 1))),
-    known: rows[0].known + all.length - fresh.length,
-  };
+  const there = drawn.filter(({ kind }) => kind === 'chain');
+  const fresh = new Set<string | undefined>(); // sides
+  const chains = all.flatMap(({ side, spec }): OutsideRows['chains'] => {
+    const known = there.find(({ refs }) => refs!.some((ref) => ref.k === 'w' && spec.refs!.some((own) => sameFace(own, ref))));
+    if (!known) {
+      fresh.add(side);
+      return [spec];
+    }
+    const missing = spec.refs!.filter(({ k, open }) => k === 'o' && !known.refs!.some((ref) => ref.open === open));
+    return missing.length ? [{ ...known, refs: [...known.refs!.slice(0, -1), ...missing, ...known.refs!.slice(-1)] }] : [];
+  });
+  const moved = [...fresh].flatMap((side) => {
+    const own = existing.filter((each) => each.kind === 'auto' && each.side === side);
+    return Math.min(...own.map(({ offset }) => Math.abs(offset))) < near + apart / 2 ? own.map((each) => ({ ...each, offset: each.offset + Math.sign(each.offset) * apart })) : [];
+  });
+  return { chains, specs: [...moved, ...rows.flatMap(({ specs }, row) => specs.filter(({ side }) => sides.has(side) === (row === 1)))], known: rows[0].known + all.length - chains.length };
 }
+
+const sameFace = (a: AnnoRef, b: AnnoRef): boolean => a.k === b.k && a.wall === b.wall && a.reference === b.reference;

@@ -182,12 +182,13 @@ export function limitSection(kit: DrawKit, { plot, flood, lines }: LimitsHere, i
     const { setbacks } = plot;
     const same = setbacks.every((each) => each === setbacks[0]);
     const all = rows.length('plot.setback.all', () => setbacks[0], (mm) => ({ setbacks: setbacks.map(() => mm) }), 0);
+    const height = rows.length('plot.height', (each) => each.height, (mm) => ({ height: mm }), 0);
     return [{
       id: PLOT_PSET,
       title: t('plot.name'),
       rows: [
         { label: t('plot.area'), value: fmtArea(Math.abs(polygonArea(plot.points)), units) },
-        { ...rows.length('plot.height', ({ height }) => height, (height) => ({ height }), 0), tip: t('plot.height.tip') },
+        { ...height, tip: t('plot.height.tip'), edit: (typed) => height.edit?.(typed.trim() || '0') },
         same ? all : { ...all, value: '', mixed: true },
         { ...floodRow(kit, flood), tip: t('flood.level.tip') },
         ...(flood ? [rowsOf<Flood, number>(kit, [flood], t('flood.name'), (_, freeboard) => setFloodLevel({ freeboard })).length('flood.freeboard', ({ freeboard }) => freeboard, (mm) => mm, 0)] : []),

@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'plot.name': 'Plot boundary',
-  'plot.tip': 'The outline of the plot with its setbacks and the greatest height. The building is checked against them.',
+  'plot.tip': 'The outline of the plot with its setbacks, the greatest height and the flood level. The building is checked against them.',
   'plot.line': 'Building line',
   'plot.line.tip': 'A line that the building may not pass. Closed, it holds the building inside.',
   'plot.line.hint': 'Click along the line; [Enter] ends it. Click its first point to close it.',
