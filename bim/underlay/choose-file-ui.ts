@@ -1,6 +1,7 @@
 /// Asks for the file that is to lie under the plan, and for what it doesn't say itself: which page of a PDF, and at
 /// which scale it was drawn.
 
+import type { Point } from '../../base/plane';
 import { busy } from '../../shell/busy/busy';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { resolveUnit } from '../../shell/dialogs/unit-question';
@@ -18,6 +19,7 @@ export interface Chosen {
   picture: Partial<Picture>;
   bytes: Uint8Array;
   left?: number; // lines beyond those that are kept
+  onMap?: Point; // its middle, where it counts from a map's origin, mm
   without?: string; // what else of it isn't laid, in words
 }
 
@@ -135,12 +137,13 @@ async function fromCad(app: HalvynContext, file: HostFile, kind: 'dwg' | 'dxf'):
   if (!unit) return null;
   const made = drawingOfSpace(space, unit, off);
   if (!made) return { error: 'pic.err.empty' };
-  const own = Math.hypot(made.x, made.y) < FAR ? { x: made.x, y: made.y } : {};
+  const isFar = Math.hypot(made.x, made.y) >= FAR;
+  const own = isFar ? {} : { x: made.x, y: made.y };
   const answer = packed(made.drawing, { mmPerPx: MM_PER_PIXEL, scaled: true, ...own }, made.left);
   const without = leftOut(space, off, model.blocks, notes);
   const listed = (['off', 'tone', 'pictures'] as const).flatMap((kind) => (without[kind] ? [app.t(`pic.without.${kind}`, { n: without[kind] })] : []));
   const named = (['xrefs', 'others'] as const).flatMap((kind) => (without[kind].length ? [app.t(`pic.without.${kind}`, { list: without[kind].slice(0, MOST_NAMED).join(', ') })] : []));
-  return answer && 'picture' in answer ? { ...answer, without: [...listed, ...named].join(', ') } : answer;
+  return answer && 'picture' in answer ? { ...answer, without: [...listed, ...named].join(', '), ...(isFar && { onMap: [made.x, made.y] }) } : answer;
 }
 
 const UNITS: readonly (readonly [id: string, mm: number])[] = [['m', 1000], ['mm', 1], ['cm', 10], ['ft', 304.8], ['in', 25.4]];

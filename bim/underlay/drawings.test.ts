@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { distance, type Point } from '../../base/plane';
 import type { Entity } from '../../formats/dwg/entities';
 import { newModel } from '../../formats/dwg/model';
+import { mul, rotation, scaling, translation } from '../ifc/geometry/math';
 import { compileDrawing } from '../../shell/drawing/compile';
 import { drawingOfSpace, leftOut } from './cad-drawing';
 import { fitFromPairs, fitted, packDrawing, scaleOnPage, unpackDrawing } from './drawings';
+import { placeOnMap } from './on-map';
 import { colorOf, viewMatrix } from './pdf/page-lines';
 
 test('drawings come back as they were packed; one line that can not be read refuses the whole', () => {
@@ -55,4 +57,14 @@ test('what a CAD drawing holds that is not laid is named', () => {
   const blocks = [block('*MODEL_SPACE', [{ ...line, layer: '0' }, { ...line, layer: 'Old' }, { ...line, layer: 'Old' }, { type: 'MULTILEADERX', handle: '', layer: '0' }] as unknown as Entity[]), block('site', [], 'C:\\plans\\site.dwg')];
   const { spaces: [space], notes } = compileDrawing({ ...newModel(), blocks });
   expect(leftOut(space, new Set(['Old']), blocks, notes)).toEqual({ off: 2, tone: 0, pictures: 0, xrefs: ['site.dwg'], others: ['MULTILEADERX'] });
+});
+
+test('a drawing in map coordinates lies where the model stands on the map', () => {
+  // a model in mm whose origin lies at 2,600,000 east and 1,200,000 north, its plan turned by 30°
+  const matrix = mul(translation(2_600_000, 1_200_000, 400), mul(rotation([0, 0, 1], Math.PI / 6), scaling(0.001)));
+  const place = { matrix, mapUnitM: 1, fileUnitM: 0.001 };
+  const storey = translation(0, 0, 3000);
+  const found = placeOnMap(place, storey, [2_600_010_000, 1_200_000_000])!;
+  expect([found.x, found.y, found.angle, found.scale].map((value) => Math.round(value * 100) / 100)).toEqual([8660.25, -5000, -30, 1]);
+  expect(placeOnMap(place, storey, [0, 0])).toBeNull();
 });

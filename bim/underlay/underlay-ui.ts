@@ -1,7 +1,7 @@
 /// Pictures under the plan: drawn on the sheet, picked by their edge, moved with the ordinary tools, and brought to
 /// their true size by a line whose length is known.
 
-import { distance, type Point } from '../../base/plane';
+import { boxOf, distance, type Point } from '../../base/plane';
 import { dispose, type Dispose } from '../../base/dispose';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
@@ -17,9 +17,10 @@ import { lenMark, parseLen } from '../core/units';
 import { createAligner } from './align-ui';
 import { chooseFile, type Chosen } from './choose-file-ui';
 import { DRAWING_MIME, unpackDrawing } from './drawings';
-import { addPicture, changeLayers, changePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
+import { addPicture, changeLayers, changePicture, makePicture, matrix, movePictureIn, PICTURE_PSET, pictureCorners, pictureData, readPictures, removePictures, scaleByPoints, type Picture, type StoredPicture } from './pictures';
 import { picturesIn3d } from './in-3d-ui';
 import { fromBase64, prepare, toBase64 } from './prepare';
+import { placeOnMap } from './on-map';
 import { toPicture } from './placed';
 import { uprightPictures } from './upright-ui';
 import { linesInPlan, paintDrawing, showDrawing, type ShownDrawing } from './shown-drawing';
@@ -260,20 +261,25 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
   kit().pv.overlays.unshift(outline);
 
   /// Lays a picture in the middle of what is looked at: under the plan, or behind the elevation or section in front.
-  const lay = async (name: string, { picture, bytes, left, without }: Chosen) => {
+  const lay = async (name: string, { picture, bytes, left, without, onMap }: Chosen) => {
     await kit().prepareWorkspace();
     const { level, pv, commit, S, kb } = kit();
     if (!level) return app.status(t('model.err.nolevel'), true);
     const { frame, canvas } = ST.drawing ?? {};
     const base = frame && S.levels.find(({ id }) => id === frame.storey);
     const [x, y] = base && canvas ? canvas.toPlan(...middleOf(canvas.element.getBoundingClientRect())) : pv.toPlan(...middleOf(ST.modelUi!.planRect()));
-    const place = base ? { ...picture, x, y, view: frame.key } : { x, y, ...picture };
+    const { api, mid } = app.cur()!.ifc;
+    const georef = onMap && !base ? (await import('../site/georef/ifc-geo')).readGeoref(api, mid) : null;
+    const found = georef?.kind === 'map' ? placeOnMap(georef, kit().writer().storeyWorld(level.id), onMap!) : null;
+    const mapped = found && { x: found.x, y: found.y, angle: found.angle, mmPerPx: (picture.mmPerPx ?? 1) * found.scale };
+    const place = base ? { ...picture, x, y, view: frame.key } : { x, y, ...picture, ...mapped };
     const added = commit(addPicture({ name: name.replace(/\.\w+$/, ''), opacity: FAINT, ...place }, toBase64(bytes), (base ?? level).guid), { label: name, verb: t('model.verb.placed') });
     if (!added) return;
+    if (mapped) pv.fit(boxOf(pictureCorners(makePicture(place))));
     if (base) app.select([kb + added.id!]);
     else S.reselect = () => [kb + added.id!];
     if (!picture.scaled) startScaling(added.guid);
-    app.status([t(picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left }), without && t('pic.without', { list: without })].filter(Boolean).join(' '), !!left);
+    app.status([t(mapped ? 'pic.placed.map' : picture.scaled ? 'pic.placed.scaled' : 'pic.placed'), left && t('pic.cut', { n: left }), without && t('pic.without', { list: without })].filter(Boolean).join(' '), !!left);
   };
 
   return {

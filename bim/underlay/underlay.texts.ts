@@ -12,6 +12,7 @@ export default texts({
   'pic.reading': 'Reading {name}',
   'pic.placed': 'Click two points whose distance you know, so that the picture gets its true size.',
   'pic.placed.scaled': 'The drawing has its true size. Align it by pairs of places, or move it to where it belongs.',
+  'pic.placed.map': 'The drawing has map coordinates, and lies where the model stands on the map.',
   'pic.cut': 'It is too large to be kept whole: {n} lines were left out.',
   'pic.without': 'Not laid: {list}.',
   'pic.without.off': '{n} things on layers that are off',
