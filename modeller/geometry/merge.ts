@@ -1,13 +1,14 @@
 /// Brings the geometry of one definition into another: for a group that is taken apart and for what is pasted. Lines and
 /// faces join what lies there, as if they had been drawn.
 
+import { Refusal } from '../../base/refusal';
 import { inPolygon, type Point } from '../../base/plane';
 import { newCurve } from './curves';
-import { type Def, drawEdge, type Face, frame, nid, newell, type Plane, planeFrom, pointOf, samePlane, to2 } from './def';
+import { type Def, drawEdge, eAdd, type Face, fAdd, frame, nid, newell, type Plane, planeFrom, pointOf, samePlane, to2, vAdd } from './def';
 import { movedPaint } from './paint';
 import { refill } from './regions';
 import type { Item } from './selection';
-import { apply, det3, dot, invert, length, type Matrix, mmul, unit, type Vec3 } from './vec';
+import { apply, det3, dot, EPS, invert, length, type Matrix, mmul, unit, type Vec3 } from './vec';
 
 interface Arriving {
   face: Face;
@@ -17,6 +18,8 @@ interface Arriving {
 
 /// Gives what arrived. `paint` is for faces without a colour of their own.
 export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): Item[] {
+  if (apart(target, source, m)) return layDown(target, source, m, paint);
+  if (source.edges.size > MOST) throw new Refusal('m3d.model.too_much_to_join');
   const curves = new Map<string, string>();
   const made = new Set<number>();
   for (const { a, b, soft, hidden, curve } of source.edges.values()) {
@@ -55,13 +58,55 @@ export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): I
     });
     for (const id of ids) faces.add(id);
   }
-  const placed = [...source.insts.values()].map((inst): Item => {
+  return [...[...made].filter((id) => target.edges.has(id)).map((id): Item => ({ t: 'e', id })), ...[...faces].filter((id) => target.faces.has(id)).map((id): Item => ({ t: 'f', id })), ...placements(target, source, m)];
+}
+
+const MOST = 8000; // edges that are joined with others in a few seconds
+
+/// Whether nothing of the target lies where the source arrives.
+function apart(target: Def, source: Def, m: Matrix): boolean {
+  const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
+  for (const v of source.verts.values()) {
+    apply(m, v).forEach((value, i) => {
+      min[i] = Math.min(min[i], value - EPS);
+      max[i] = Math.max(max[i], value + EPS);
+    });
+  }
+  const [low, high] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
+  for (const v of target.verts.values()) {
+    v.forEach((value, i) => {
+      low[i] = Math.min(low[i], value);
+      high[i] = Math.max(high[i], value);
+    });
+  }
+  return [0, 1, 2].some((i) => low[i] > max[i] || high[i] < min[i]);
+}
+
+/// Copies what has nothing to join.
+function layDown(target: Def, source: Def, m: Matrix, paint?: string): Item[] {
+  const corners = new Map([...source.verts].map(([v, p]) => [v, vAdd(target, apply(m, p))]));
+  const curves = new Map<string, string>();
+  const mirrored = det3(m) < 0;
+  const inverse = invert(m);
+  const made: Item[] = [];
+  for (const { a, b, soft, hidden, curve } of source.edges.values()) {
+    if (curve && !curves.has(curve)) curves.set(curve, newCurve(target, curve.split(':')[0]));
+    const id = eAdd(target, corners.get(a)!, corners.get(b)!, soft, curve && curves.get(curve), hidden);
+    if (id !== null) made.push({ t: 'e', id });
+  }
+  for (const { loops, color, hidden } of source.faces.values()) {
+    const own = loops.map((loop) => loop.map((v) => corners.get(v)!));
+    made.push({ t: 'f', id: fAdd(target, mirrored ? own.map((loop) => loop.reverse()) : own, movedPaint(color, inverse) ?? paint, hidden) });
+  }
+  return [...made, ...placements(target, source, m)];
+}
+
+const placements = (target: Def, source: Def, m: Matrix): Item[] =>
+  [...source.insts.values()].map((inst) => {
     const id = nid(target);
     target.insts.set(id, { ...inst, m: mmul(m, inst.m) });
     return { t: 'i', id };
   });
-  return [...[...made].filter((id) => target.edges.has(id)).map((id): Item => ({ t: 'e', id })), ...[...faces].filter((id) => target.faces.has(id)).map((id): Item => ({ t: 'f', id })), ...placed];
-}
 
 /// Takes a group apart where it stands.
 export function explode(holder: Def, iid: number, defOf: (id: string) => Def | undefined): Item[] {

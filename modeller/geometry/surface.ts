@@ -8,6 +8,7 @@ import {
 } from './def';
 import { Body, closedFaces, type Corners, crossings, inArea, trisOf } from './body';
 import { refill, reface } from './regions';
+import { MeshDef } from './mesh-def';
 import { add, cross, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
 /// How far it is from a face straight back to the next one of the definition.
@@ -452,6 +453,10 @@ export interface SolidInfo {
 }
 
 export function solidInfo(def: Def): SolidInfo {
+  if (def instanceof MeshDef) {
+    const { closed, volume, area, ...count } = def.mesh.info();
+    return { closed, volume, area, faces: count.faces, edges: count.edges, verts: count.verts };
+  }
   const sides = edgeFaces(def);
   const closed = def.faces.size > 0 && [...sides.values()].every((faces) => faces.length === 2);
   let [volume, area] = [0, 0];

@@ -8,7 +8,8 @@ import type { Mesh } from '../geometry/mesh';
 import { MeshDef } from '../geometry/mesh-def';
 import { type Drawn, meshOf } from '../geometry/mesh-shape';
 import { IDENT } from '../geometry/vec';
-import type { Model } from './model';
+import type { Model, Snap } from './model';
+import type { MeshRef } from './stored';
 
 function meshDef(model: Model, id: string): MeshDef {
   const def = model.def(id);
@@ -139,18 +140,26 @@ function replaceAll(model: Model, from: string, to: string): void {
   model.purge();
 }
 
+const named = new WeakMap<Snap, MeshRef[]>();
+
+/// The meshes that a copy names, found once for each.
+function namedBy(snap: Snap): MeshRef[] {
+  let found = named.get(snap);
+  if (!found) {
+    // the kind stands behind the id
+    found = snap.parts.flatMap(([, text]) => (text.startsWith('"kind":"mesh"', text.indexOf(',') + 1) ? [(JSON.parse(text) as { mesh: MeshRef }).mesh] : []));
+    named.set(snap, found);
+  }
+  return found;
+}
+
 /// Lets go of the meshes, and of their states, that neither the model nor its history names.
 export function gcMeshes(model: Model): void {
   if (!model.meshes.size) return;
   const needed = new Map<string, Set<number>>();
   const need = (uid: string, state: number) => needed.set(uid, (needed.get(uid) ?? new Set()).add(state));
   for (const def of model.defs.values()) if (def instanceof MeshDef) need(def.mesh.uid, def.mesh.v);
-  for (const { b, a } of [...model.undoStack, ...model.redoStack]) {
-    for (const [, text] of [...b.parts, ...a.parts]) {
-      const named = text.includes('"mesh":{"ref"') && /"mesh":\{"ref":"([^"]+)","v":(\d+)\}/.exec(text);
-      if (named) need(named[1], Number(named[2]));
-    }
-  }
+  for (const { b, a } of [...model.undoStack, ...model.redoStack]) for (const snap of [b, a]) for (const { ref, v } of namedBy(snap)) need(ref, v);
   for (const [uid, mesh] of model.meshes) {
     if (mesh.recording) continue;
     const states = needed.get(uid);

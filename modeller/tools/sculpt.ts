@@ -54,6 +54,8 @@ export class SculptTool extends Tool {
   override move(at: Pointer): void {
     this.at = at;
     const { on } = this;
+    // a button that was let go elsewhere
+    if (on && !at.dragging) return this.up();
     if (on) return this.go(at, on);
     const found = this.under(at);
     if (found) this.ring(found.p, found.n);

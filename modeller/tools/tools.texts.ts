@@ -131,6 +131,7 @@ export default texts({
   'm3d.mesh.too_fine': 'That would be more than {n} triangles.',
   'm3d.mesh.busy': 'The mesh is being changed.',
   'm3d.mesh.history_lost': 'That state of the mesh is gone.',
+  'm3d.model.too_much_to_join': 'It is too large to be joined with what it touches. Move it aside first.',
   'm3d.model.a_mesh_is_wrong': 'The file is damaged: one of its meshes can’t be read.',
   'm3d.tool.paint_picture': 'Click a face to put the picture on it, and type how wide it is. [Alt] picks up what a face has.',
   'm3d.tool.pictures_lie_on_faces': 'A picture lies on faces. Open the group first, by a double click.',
