@@ -252,6 +252,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     stage: stage.element,
     async open(files) {
       for (const file of await withoutLayers(files)) {
+        if (await ST.siteLink?.receive(file)) continue;
         await app.guard(async () => {
           const drawing = drawingKind(file.name);
           try {

@@ -10,6 +10,7 @@ import type { HalvynContext } from '../../core/state';
 import { getDisplayUnits, isMetric, lenMark } from '../../core/units';
 import { readLevels } from '../../model/levels';
 import type { DrawKit } from '../../plan/draw/kit';
+import type { ModelWriter } from '../../write/writer';
 import { loopsOf } from '../../walls/loops/kept-loops';
 import { foreignCode, groundSpec, placeOf, type Reproject } from './make-ground';
 import type { TiffImage } from './raster';
@@ -134,16 +135,19 @@ async function choose(surfaces: readonly SurveySurface[]): Promise<SurveySurface
   return surfaces[Number((await dialog.closed) ?? NaN)] ?? null;
 }
 
+/// From the coordinate system of a survey into the model's, where they differ and are known.
+export async function reprojectionOf(w: ModelWriter, survey: Pick<Survey, 'code'>): Promise<Reproject | null> {
+  const codes = foreignCode(w, survey);
+  if (!codes) return null;
+  const { byCode, loadCatalog, transformer } = await import('../systems/crs');
+  await loadCatalog();
+  const [from, to] = [byCode(codes.from), byCode(codes.to)];
+  return from && to ? transformer(from, to) : null;
+}
+
 async function makeGround(kit: DrawKit, survey: Survey, unitMm: number): Promise<boolean> {
   const w = kit.writer();
-  let reproject: Reproject | null = null;
-  const codes = foreignCode(w, survey);
-  if (codes) {
-    const { byCode, loadCatalog, transformer } = await import('../systems/crs');
-    await loadCatalog();
-    const [from, to] = [byCode(codes.from), byCode(codes.to)];
-    if (from && to) reproject = transformer(from, to);
-  }
+  const reproject = await reprojectionOf(w, survey);
   const place = placeOf(w, survey, unitMm, middleOfBuilding(kit), reproject);
   const spec = groundSpec(survey, place, unitMm, groundDetail(), isMetric(kit.units) ? 500 : FT);
   if (!kit.commit(placeTerrain(spec), { label: t('res.terrain'), verb: t('model.verb.placed') })) return false;

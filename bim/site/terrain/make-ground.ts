@@ -54,7 +54,7 @@ export function placeOf(w: ModelWriter, survey: Survey, unitMm: number, to: Poin
 }
 
 /// The survey's system where it isn't the model's.
-export const foreignCode = (w: ModelWriter, { code }: Survey): { from: number; to: number } | null => {
+export const foreignCode = (w: ModelWriter, { code }: Pick<Survey, 'code'>): { from: number; to: number } | null => {
   const own = Number(readModelCrs(w)?.Code ?? String(readConversion(w.api, w.mid)?.fields.Name ?? '').replace(/^EPSG:/i, ''));
   return code && own && own !== code ? { from: code, to: own } : null;
 };

@@ -81,6 +81,18 @@ export const placeRegion = ({ points: outline, kind, depth }: { points: readonly
     return { id, ids: [id] };
   });
 
+/// A region that another application draws, found again by the id of its link.
+export const linkRegion = ({ linkId, name, points: outline, kind, depth }: Pick<Region, 'linkId' | 'name' | 'points' | 'kind' | 'depth'>) =>
+  op((w) => {
+    const known = readRegions(w).find((each) => each.linkId === linkId);
+    if (known && known.kind !== kind) for (const each of w.bodyItemsOf(known.id).flatMap((item) => w.styledOf(item))) w.dropTree(each);
+    const id = known?.id ?? addToSite(w, { className: 'IFCGEOGRAPHICELEMENT', name: name || t(`res.rg.name.${kind}`), objectType: 'SiteRegion', predefined: 'USERDEFINED' }).id;
+    const region = { id, points: outline, kind, depth, colour: REGION_COLOURS[kind] };
+    w.upsertPset(id, REGION_PSET, fieldRows(w, FIELDS, { ...region, source: 'link', linkId }));
+    if (!layRegion(w, region)) refuse('res.err.hardscapeoff');
+    return { id, ids: [id] };
+  });
+
 export const changeRegion = (guid: string, changes: { kind?: string; depth?: number; points?: readonly Point[] }) =>
   op((w) => {
     const region = readRegions(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
