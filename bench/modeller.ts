@@ -5,6 +5,7 @@ import { addPolygon } from '../modeller/geometry/regions';
 import { pushPull } from '../modeller/geometry/surface';
 import { translation, type Vec3 } from '../modeller/geometry/vec';
 import { Model } from '../modeller/model/model';
+import { type Chunk, chunksOf, type Part } from '../modeller/view/chunks';
 import { infer } from '../modeller/view/infer';
 import { PickScene } from '../modeller/view/scene';
 import { Camera } from '../shell/view/camera';
@@ -28,6 +29,15 @@ export default function modeller(): Record<string, number> {
   const face = [...model.def(def)!.faces.keys()][0];
   model.begin();
   const push = median(41, (i) => void model.preview((m) => pushPull(m.def(def)!, face, 0.1 + i / 50), [def]));
+  let chunks: Chunk[] = [];
+  const drawn = (i: number) => {
+    model.preview((m) => pushPull(m.def(def)!, face, 0.1 + i / 50), [def]);
+    const parts: Part[] = [];
+    model.walkShown((each, m) => void (each.faces.size && parts.push({ def: each, rev: each.rev, m, plain: '#ffffff' })));
+    chunks = chunksOf(parts, chunks);
+  };
+  drawn(0);
+  const show = median(41, drawn);
   model.abort();
   const cam = new Camera();
   cam.setSize(1400, 900);
@@ -36,7 +46,7 @@ export default function modeller(): Record<string, number> {
   const axes = { x: [1, 0, 0], y: [0, 1, 0], z: [0, 0, 1] } as const;
   infer(scene, cam, 700, 450, { axes });
   const answer = median(101, (i) => void infer(scene, cam, 300 + i * 8, 450, { axes, from: [0, 0, 0] }));
-  return { 'a step of a push among 100,000 edges, against a frame': push / FRAME, 'where the pointer is among 100,000 edges, against 4 ms': answer / ANSWER, 'groups lost': Number(!model.root.insts.has(id)) };
+  return { 'a step of a push among 100,000 edges, against a frame': push / FRAME, 'the same with what the view draws anew': show / FRAME, 'where the pointer is among 100,000 edges, against 4 ms': answer / ANSWER, 'groups lost': Number(!model.root.insts.has(id)) };
 }
 
 function median(times: number, work: (i: number) => void): number {

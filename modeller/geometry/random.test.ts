@@ -8,8 +8,9 @@ import { Refusal } from '../../base/refusal';
 import { ringPoints } from './curves';
 import { type Def, Def as Definition, edgeBetween, faceArea, faceNormal, faceTris, frame, newell, pointOf, to2 } from './def';
 import { addEdge, addPolygon } from './regions';
+import { type Item, transformSel } from './selection';
 import { mergeCoplanar, pushPull } from './surface';
-import { add, cross, dot, length, scale, sub, type Vec3 } from './vec';
+import { add, cross, dot, length, scale, sub, translation, type Vec3 } from './vec';
 
 /// What is wrong with a solid, in words, or an empty text.
 function faultOf(def: Def): string {
@@ -23,6 +24,8 @@ function faultOf(def: Def): string {
         const w = loop[(i + 1) % loop.length];
         if (edgeBetween(def, v, w) === null) return `face ${id} has a side without an edge`;
         if (Math.abs(dot(sub(pointOf(def, v), on), n)) > 2e-6) return `face ${id} is bent`;
+        const [p, q, r] = [v, w, loop[(i + 2) % loop.length]].map((each) => pointOf(def, each));
+        if (loop.length > 3 && dot(sub(q, p), sub(r, q)) < 0 && length(cross(sub(q, p), sub(r, q))) < 1e-6 * Math.max(length(sub(q, p)), length(sub(r, q)))) return `face ${id} runs back on itself at ${w}`;
         runs.set(`${v},${w}`, (runs.get(`${v},${w}`) ?? 0) + 1);
       }
     }
@@ -105,6 +108,35 @@ test('a solid stays closed', () => {
     const log: string[] = [];
     for (let step = 0; step < 15; step++, done++) {
       if (!work(def, random, log)) break;
+      const fault = faultOf(def);
+      if (fault) expect.fail(`seed ${seed}: ${fault}\n${log.join('\n')}`);
+    }
+  }
+}, 3_600_000);
+
+/// Moves an edge or a face a little.
+function nudge(def: Def, random: () => number, log: string[]): void {
+  const kinds: Item[][] = [[...def.edges.keys()].map((id) => ({ t: 'e', id })), [...def.faces.keys()].map((id) => ({ t: 'f', id }))];
+  const items = kinds[Math.floor(random() * 2)];
+  const item = items[Math.floor(random() * items.length)];
+  // by less than what lies between two borders, or the surface would go through itself
+  const by: Vec3 = [random() * 2 - 1, random() * 2 - 1, random() * 2 - 1].map((part) => part * 2e-4) as unknown as Vec3;
+  log.push(`move ${item.t}${item.id} by ${by.join(', ')}`);
+  transformSel(def, [item], translation(by));
+}
+
+test('a solid stays closed when its faces and edges are moved', () => {
+  const steps = Number(process.env.STEPS ?? 2500) / 5;
+  for (let seed = 1, done = 0; done < steps; seed++) {
+    const random = randomFrom(seed);
+    const def = new Definition('root');
+    addPolygon(def, [[0, 0, 0], [10, 0, 0], [10, 10, 0], [0, 10, 0]], [0, 0, 1]);
+    pushPull(def, [...def.faces.keys()][0], 10);
+    const log: string[] = [];
+    let there = true;
+    for (let step = 0; step < 8 && there; step++) there = work(def, random, log);
+    for (let step = 0; step < 6 && there; step++, done++) {
+      nudge(def, random, log);
       const fault = faultOf(def);
       if (fault) expect.fail(`seed ${seed}: ${fault}\n${log.join('\n')}`);
     }

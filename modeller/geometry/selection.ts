@@ -1,10 +1,10 @@
 /// What the move, rotate and scale tools do with a selection: copy it in place, and transform it.
 
-import { type Def, eAdd, edgeBetween, eRemove, fAdd, faceTris, faceNormal, nid, onPlane, planeFrom, pointOf, removeLooseVerts, type Placement } from './def';
+import { type Def, eAdd, edgeBetween, eRemove, type Face, fAdd, faceTris, faceNormal, nid, onPlane, planeFrom, pointOf, removeLooseVerts, type Placement } from './def';
 import { newCurve } from './curves';
 import { movedPaint } from './paint';
 import { eraseEdges } from './surface';
-import { apply, det3, invert, mmul, type Matrix } from './vec';
+import { apply, cross, det3, distance, dot, invert, length, mmul, type Matrix, sub } from './vec';
 
 /// "e" an edge, "f" a face, "i" a placement, "g" a guide, "d" a dimension.
 export interface Item {
@@ -66,6 +66,38 @@ export function copySel(def: Def, sel: readonly Item[]): Item[] {
   return made;
 }
 
+type Corners = [number, number, number];
+const FLAT = 1e-10; // m²
+const STEEP = 0.05; // cosine of the angle that a fold may make
+const MOST_TRIES = 200;
+
+/// The triangles into which a face folds. A corner that lay in a straight side would leave a fin there, square to the
+/// face or without an area: it goes into the triangle beside it.
+function foldedTris(def: Def, face: Face): Corners[] {
+  const parts: Corners[] = faceTris(def, face);
+  const [loop] = face.loops;
+  // a face whose sides cross now has no triangles of its own; a fan leaves the surface closed all the same
+  if (face.loops.length === 1 && parts.length < loop.length - 2) return loop.slice(2).map((v, i) => [loop[0], loop[i + 1], v]);
+  const n = faceNormal(def, face);
+  let tries = 0;
+  for (let i = 0; i < parts.length; i++) {
+    const points = parts[i].map((v) => pointOf(def, v));
+    const own = cross(sub(points[1], points[0]), sub(points[2], points[0]));
+    if (dot(own, n) > FLAT + STEEP * length(own)) continue;
+    // from one end of the line over its middle to the other
+    const sizes = points.map((p, k) => distance(p, points[(k + 1) % 3]));
+    const last = sizes.indexOf(Math.max(...sizes));
+    const [q, p, m] = [0, 1, 2].map((k) => parts[i][(last + k) % 3]);
+    const beside = parts.findIndex((part) => part.some((v, k) => v === p && part[(k + 1) % 3] === q));
+    const d = parts[beside]?.find((v) => v !== p && v !== q);
+    if (d === undefined) continue;
+    [parts[i], parts[beside]] = [[p, m, d], [m, q, d]];
+    i = -1; // what was made may lie in a line, too
+    if (++tries > MOST_TRIES) break;
+  }
+  return parts;
+}
+
 /// Moves every corner of the selection once, so what hangs on it stretches. A face that would bend folds.
 export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
   const moved = selVerts(def, sel);
@@ -85,7 +117,7 @@ export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
     }
     const plane = planeFrom(faceNormal(def, face), pointOf(def, face.loops[0][0]));
     if (face.loops.every((loop) => loop.every((v) => onPlane(plane, pointOf(def, v))))) continue;
-    const parts = faceTris(def, face);
+    const parts = foldedTris(def, face);
     def.faces.delete(id);
     parts.forEach(([a, b, c], i) => {
       for (const [p, q] of [[a, b], [b, c], [c, a]]) eAdd(def, p, q);

@@ -65,6 +65,7 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   const adding = sheet || up > 0;
   const before = new Set<number>();
   for (const [id, { a, b }] of def.edges) if (!sidesOf.has(key(a, b))) before.add(id);
+  const whole = [...sidesOf.values()].every((faces) => faces.length === 2);
 
   // corners only: a vertex in a straight side needs no upright
   const rings = face.loops.map((loop) => {
@@ -167,7 +168,40 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   renameVerts(def, kept);
   // a slanted solid may end before the face has gone all the way
   if (shell.length && !shell.some((id) => def.faces.has(id)) && ![...def.faces.keys()].some((id) => id >= first)) throw new Refusal('m3d.model.nothing_would_be_left');
+  if (whole && !flat && !isWhole(def)) throw new Refusal('m3d.model.would_tear');
   return { ok: true, distance, ...(flat && { flat }) };
+}
+
+/// Whether the surface of a closed solid is one still: along each edge a face on both sides, and none that runs back on
+/// itself.
+function isWhole(def: Def): boolean {
+  const runs = new Map<number, Set<number>>();
+  let turns = 0; // sides that run against one met before
+  let count = 0;
+  for (const { loops } of def.faces.values()) {
+    for (const loop of loops) {
+      for (const [i, v] of loop.entries()) {
+        const w = loop[(i + 1) % loop.length];
+        const from = runs.get(v) ?? new Set();
+        if (from.has(w) || !def.ek.has(key(v, w))) return false;
+        runs.set(v, from.add(w));
+        if (runs.get(w)?.has(v)) turns++;
+        count++;
+      }
+    }
+  }
+  if (count !== 2 * turns) return false;
+  for (const { loops } of def.faces.values()) {
+    for (const loop of loops) {
+      const points = loopPoints(def, loop);
+      for (let i = 0; i < points.length; i++) {
+        const [p, q, r] = [0, 1, 2].map((k) => points[(i + k) % points.length]);
+        const [u, w] = [sub(q, p), sub(r, q)];
+        if (dot(u, w) < 0 && length(cross(u, w)) < 2 * EPS * Math.max(length(u), length(w))) return false;
+      }
+    }
+  }
+  return true;
 }
 
 interface Met {

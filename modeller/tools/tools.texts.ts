@@ -8,6 +8,7 @@ export default texts({
   'm3d.model.that_is_further_than_this_face_2': 'So far in, the lines of this face would cross.',
 
   'm3d.model.nothing_would_be_left': 'So far in, nothing would be left of this solid.',
+  'm3d.model.would_tear': 'The solid would tear there. Try another distance.',
 
   'm3d.model.the_face_lies_along_the_path': 'The face lies along the path. Draw it so that it stands across.',
   'm3d.model.the_path_turns_back': 'The path turns back on itself.',

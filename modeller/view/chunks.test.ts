@@ -12,7 +12,7 @@ test('shapes are drawn together, facing out also when mirrored, and only what ch
   pushPull(box, [...box.faces.keys()][0], 1);
   const parts = Array.from({ length: 300 }, (_, i): Part => ({ def: box, rev: box.rev, m: i % 2 ? translation([i * 2, 0, 0]) : scaling([-1, 2, 1]), plain: '#ffffff' }));
   const chunks = chunksOf(parts, []);
-  expect(chunks.map(({ parts: own }) => own.length)).toEqual([128, 128, 44]);
+  expect(chunks.map(({ parts: own }) => own.length)).toEqual([64, 64, 64, 64, 44]);
   const [p, n] = ['position', 'normal'].map((name) => chunks[0].faces!.getAttribute(name));
   const of = (from: typeof p, i: number): Vec3 => [from.getX(i), from.getY(i), from.getZ(i)];
   for (let i = 0; i < p.count; i += 3) {
@@ -21,5 +21,5 @@ test('shapes are drawn together, facing out also when mirrored, and only what ch
   }
   const moved = parts.with(200, { ...parts[200], m: translation([0, 9, 0]) });
   const next = chunksOf(moved, chunks);
-  expect(next.map((chunk, i) => chunk === chunks[i])).toEqual([true, false, true]);
+  expect(next.map((chunk, i) => chunk === chunks[i])).toEqual([true, true, true, false, true]);
 });

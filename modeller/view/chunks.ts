@@ -5,7 +5,7 @@ import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import type { Def } from '../geometry/def';
 import { MeshDef } from '../geometry/mesh-def';
-import { apply, det3, invert, type Matrix, unit, type Vec3 } from '../geometry/vec';
+import { apply, det3, invert, type Matrix } from '../geometry/vec';
 import { drawnOf } from './geometry';
 import { shapeOf } from './scene';
 
@@ -23,7 +23,7 @@ export interface Chunk {
 }
 
 const SMALL = 400; // triangles up to which a shape is drawn together with others
-const MOST = 128; // shapes in one piece
+const MOST = 64; // shapes in one piece
 
 /// A shape with pictures on its faces needs materials of its own, and a mesh changes many times a second.
 export const isSmall = (def: Def): boolean => !(def instanceof MeshDef) && shapeOf(def).tris.length <= SMALL && ![...def.faces.values()].some(({ color }) => color?.startsWith('img:'));
@@ -45,8 +45,15 @@ export function dropChunk({ faces, edges }: Chunk): void {
   edges?.dispose();
 }
 
-const isSame = (a: readonly Part[], b: readonly Part[]): boolean =>
-  a.length === b.length && a.every((part, i) => part.def === b[i].def && part.rev === b[i].rev && part.plain === b[i].plain && part.m.every((value, k) => value === b[i].m[k]));
+function isSame(a: readonly Part[], b: readonly Part[]): boolean {
+  if (a.length !== b.length) return false;
+  for (let i = 0; i < a.length; i++) {
+    const [p, q] = [a[i], b[i]];
+    if (p.def !== q.def || p.rev !== q.rev || p.plain !== q.plain) return false;
+    for (let k = 0; k < 16; k++) if (p.m[k] !== q.m[k]) return false;
+  }
+  return true;
+}
 
 function merged(parts: readonly Part[]): Chunk {
   const count = parts.reduce((sum, { def }) => sum + shapeOf(def).tris.length * 9, 0);
@@ -63,11 +70,17 @@ function merged(parts: readonly Part[]): Chunk {
         // a mirrored triangle runs the other way round
         const corner = (i / 3) % 3;
         const from = mirrored && corner ? i + (corner === 1 ? 3 : -3) : i;
-        positions.set(apply(m, [p[from], p[from + 1], p[from + 2]]), at);
-        const [x, y, z] = [n[from], n[from + 1], n[from + 2]];
-        const normal: Vec3 = [inv[0] * x + inv[1] * y + inv[2] * z, inv[4] * x + inv[5] * y + inv[6] * z, inv[8] * x + inv[9] * y + inv[10] * z];
-        normals.set(unit(normal), at);
-        colours.set([c[from], c[from + 1], c[from + 2]], at);
+        const [x, y, z, u, v, w] = [p[from], p[from + 1], p[from + 2], n[from], n[from + 1], n[from + 2]];
+        positions[at] = m[0] * x + m[4] * y + m[8] * z + m[12];
+        positions[at + 1] = m[1] * x + m[5] * y + m[9] * z + m[13];
+        positions[at + 2] = m[2] * x + m[6] * y + m[10] * z + m[14];
+        // normals go by the inverse, turned over
+        const [nx, ny, nz] = [inv[0] * u + inv[1] * v + inv[2] * w, inv[4] * u + inv[5] * v + inv[6] * w, inv[8] * u + inv[9] * v + inv[10] * w];
+        const size = Math.hypot(nx, ny, nz) || 1;
+        normals[at] = nx / size;
+        normals[at + 1] = ny / size;
+        normals[at + 2] = nz / size;
+        for (let k = 0; k < 3; k++) colours[at + k] = c[from + k];
       }
     }
     for (const { a, b, unseen } of shapeOf(def).edges) if (!unseen) lines.push(...apply(m, a), ...apply(m, b));
