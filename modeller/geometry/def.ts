@@ -252,11 +252,14 @@ export function healCollinear(def: Def, vertices: Iterable<number>): void {
     const [u, w] = [sub(P, A), sub(B, P)];
     if (length(cross(u, w)) > 1e-7 * length(u) * length(w) || dot(u, w) <= 0) continue;
     if (!!e.soft !== !!f.soft || !!e.hidden !== !!f.hidden || e.curve !== f.curve || def.ek.has(key(a, b))) continue;
+    // a triangle can't spare a corner, however thin it is
+    const beside = [...def.faces.values()].flatMap(({ loops }) => loops.filter((loop) => loop.includes(v)));
+    if (beside.some((loop) => loop.length < 4)) continue;
     for (const id of ids) eRemove(def, id);
     const joined = eAdd(def, a, b, e.soft, e.curve, e.hidden)!;
     at.set(a, [...(at.get(a) ?? []), joined]);
     at.set(b, [...(at.get(b) ?? []), joined]);
-    for (const face of def.faces.values()) for (const loop of face.loops) if (loop.includes(v)) loop.splice(loop.indexOf(v), 1);
+    for (const loop of beside) loop.splice(loop.indexOf(v), 1);
     def.verts.delete(v);
   }
 }

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { inPolygon, segmentsCross, type Point } from '../../base/plane';
 import { randomFrom } from '../../base/random';
 import { Refusal } from '../../base/refusal';
+import { Model } from '../model/model';
 import { ringPoints } from './curves';
 import { type Def, Def as Definition, edgeBetween, faceArea, faceNormal, faceTris, frame, newell, pointOf, to2 } from './def';
 import { addEdge, addPolygon } from './regions';
@@ -139,6 +140,34 @@ test('a solid stays closed when its faces and edges are moved', () => {
       nudge(def, random, log);
       const fault = faultOf(def);
       if (fault) expect.fail(`seed ${seed}: ${fault}\n${log.join('\n')}`);
+    }
+  }
+}, 3_600_000);
+
+test('every undo and redo gives back the same text', () => {
+  const steps = Number(process.env.STEPS ?? 2500) / 10;
+  for (let seed = 1, done = 0; done < steps; seed++) {
+    const random = randomFrom(seed);
+    const model = new Model();
+    model.change('box', ({ root }) => {
+      addPolygon(root, [[0, 0, 0], [10, 0, 0], [10, 10, 0], [0, 10, 0]], [0, 0, 1]);
+      pushPull(root, [...root.faces.keys()][0], 10);
+    }, ['root']);
+    const text = () => JSON.stringify(model.toJSON());
+    const texts = [text()];
+    for (let step = 0; step < 15; step++, done++) {
+      const before = model.undoStack.length;
+      const there = model.change('step', ({ root }) => (random() < 0.3 ? (nudge(root, random, []), true) : work(root, random, [])), ['root']);
+      if (model.undoStack.length > before) texts.push(text());
+      if (!there) break;
+    }
+    for (const wanted of texts.slice(0, -1).reverse()) {
+      model.undo();
+      expect(text()).toBe(wanted);
+    }
+    for (const wanted of texts.slice(1)) {
+      model.redo();
+      expect(text()).toBe(wanted);
     }
   }
 }, 3_600_000);

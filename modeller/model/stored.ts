@@ -95,8 +95,9 @@ export function defFrom(given: unknown): Def {
     def.next = next;
   }
   for (const [f, loops, color, hidden] of list(record.faces)) {
-    const clean: Face['loops'] = list(loops).map((loop) => (loop.length > 2 ? loop.map(known) : fail()));
-    if (!clean.length) fail();
+    // a border of two corners encloses nothing, and nothing is lost with it
+    const clean: Face['loops'] = list(loops).map((loop) => loop.map(known)).filter((loop) => loop.length > 2);
+    if (!clean.length) continue;
     fAdd(def, clean, isPaint(color) ? color.toLowerCase() : undefined, hidden === true, used(f));
   }
   for (const [i, placement] of list(record.insts)) def.insts.set(used(i), cleanPlacement(placement) ?? fail());
