@@ -31,10 +31,19 @@ const CLASSES = ['IFCDISTRIBUTIONPORT', 'IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFC
 export function install(app: HalvynContext): Dispose {
   const { ST } = app;
 
+  let others = false;
+  const showOthers = async () => {
+    if (others) return;
+    others = true;
+    const { runsOfOthers } = await import('./runs-of-others');
+    ST.modelUi!.extend(runsOfOthers(kit, () => app.cur()?.model));
+    kit().buildScene();
+  };
   /// Measuring between open ends is offered while the model has any.
   const follow = async (entry: ModelEntry | null) => {
     ST.runEndSource = undefined;
     if (!entry || !CLASSES.some((name) => entry.ifc.api.file(entry.ifc.mid).ofType(name).length)) return;
+    void showOthers();
     const ends = await import('./run-ends');
     if (entry !== app.cur()) return;
     ST.runEndSource = {

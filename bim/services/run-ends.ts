@@ -72,8 +72,8 @@ function readEnds(w: ModelWriter): { ends: ServiceEnd[]; connected: Set<ServiceE
 }
 
 /// Those that no end of another element meets.
-function openOf(ends: readonly ServiceEnd[]): ServiceEnd[] {
-  const cells = new Map<string, ServiceEnd[]>();
+export function openOf<E extends { point: Readonly<Vec3>; owner: number }>(ends: readonly E[]): E[] {
+  const cells = new Map<string, E[]>();
   const cell = (value: number) => Math.floor(value / MEETING);
   for (const end of ends) {
     const key = end.point.map(cell).join();
@@ -84,7 +84,7 @@ function openOf(ends: readonly ServiceEnd[]): ServiceEnd[] {
   const near = [-1, 0, 1];
   return ends.filter(({ point, owner }) => {
     const [x, y, z] = point.map(cell);
-    const meets = (other: ServiceEnd) => other.owner !== owner && Math.hypot(...other.point.map((value, axis) => value - point[axis])) <= MEETING;
+    const meets = (other: E) => other.owner !== owner && Math.hypot(...other.point.map((value, axis) => value - point[axis])) <= MEETING;
     return !near.some((i) => near.some((j) => near.some((k) => cells.get([x + i, y + j, z + k].join())?.some(meets))));
   });
 }

@@ -4,6 +4,7 @@ import type { Point } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
 import type { DrawKit } from '../../plan/draw/kit';
 import { reading } from '../../plan/tools/reading-ui';
+import { openEnds } from '../fixtures/open-ends';
 import { readFixturePorts } from '../fixtures/ports-in-file';
 import type { Connector } from '../runs/drawn-line';
 import { connectorsOf } from './connectors';
@@ -21,6 +22,7 @@ export const connectorsHere = (kit: () => DrawKit): (() => Connector[]) =>
           direction: flow, owner,
           mark: [p[0], p[1]], p, axis: dir, kind: domain, system, shape: 'round', size, ...(nominal && { nominal }), end: { eq: ownerGuid, port: name }, label: [fixture && t(`mep.fixture.${fixture}`), portName(name)].filter(Boolean).join(' '),
         })),
+        ...openEnds(w, level).map(({ point: p, dir, name, ownerGuid, ...end }): Connector => ({ ...end, direction: 'out', mark: [p[0], p[1]], p, axis: dir, end: { eq: ownerGuid, port: name }, label: w.read.str(w.read.a(end.owner, 'Name')) ?? '' })),
         ...readEquipment(w).filter(({ storey }) => storey === level).flatMap((eq) => connectorsOf(w, eq)),
       ]),
     [],

@@ -38,7 +38,8 @@ const SAME = 0.5; // mm
 const upright = ({ axis }: { axis: Vector }) => Math.abs(axis[2]) > 0.9;
 
 /// `lead` is how far a run goes straight out of a connection before it turns.
-export function pointsOf(corners: readonly Corner[], slope: number, lead = 0): Vector[] {
+export function pointsOf(drawn: readonly Corner[], slope: number, lead = 0): Vector[] {
+  const corners = squared(drawn, lead);
   const [first, last] = [corners[0], corners[corners.length - 1]];
   let heights = corners.map(({ z }) => z);
   const level = (from: number, to: number) => void (heights = heights.map((z) => (Math.abs(z - from) < SAME ? to : z)));
@@ -91,6 +92,17 @@ export function pointsOf(corners: readonly Corner[], slope: number, lead = 0): V
   // with a fall, a loose run begins higher, and a held one drops at the end
   if (!first.port && first.tie === null && !upright(port)) return points.map(([x, y, z]) => [x, y, z + fall]);
   return points.map((p, i) => (i >= points.length - (upright(port) ? 1 : 2) ? [p[0], p[1], p[2] + fall] : p));
+}
+
+/// A leg drawn straight across a connection's way stays so: it moves along by what the run first goes straight out.
+function squared(corners: readonly Corner[], lead: number): readonly Corner[] {
+  const [{ port }, next, after] = corners;
+  if (!port || upright(port) || next.port || next.tie !== null) return corners;
+  const { p: [x, y], axis: [u, v] } = port;
+  const along = ([a, b]: Point, [c, d]: readonly number[]) => Math.abs((a - c) * u + (b - d) * v);
+  const across = ([a, b]: Point, [c, d]: readonly number[]) => Math.abs((a - c) * v - (b - d) * u);
+  if (along(next.p, [x, y]) > SAME || across(next.p, [x, y]) < SAME || (after && across(after.p, next.p) > SAME)) return corners;
+  return [corners[0], { ...next, p: [next.p[0] + u * lead, next.p[1] + v * lead] }, ...corners.slice(2)];
 }
 
 /// A loose run moves up or down to meet the one that it ends on; one that is held at its start, or lies far off, gets
