@@ -9,6 +9,7 @@ import { curveInfo } from '../geometry/curves';
 import { type Def, faceArea, type Placement } from '../geometry/def';
 import { plainPaint } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
+import { GROUNDS, standsFor } from '../geometry/stands-on';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
@@ -61,6 +62,11 @@ function setLook(each: { secStyle?: number } | undefined, look: number | undefin
 
 const plain = (p: Placement, model: Model): string => p.name || model.def(p.def)?.name || t('wexlan.group');
 
+const named = (def: Def, name: string): void => {
+  def.name = name;
+  def.rev++;
+};
+
 export function createInfo(host: PanelHost): Panel {
   const element = h('div', { class: 'wexlan-info' });
   const refresh = () => {
@@ -88,9 +94,17 @@ export function createInfo(host: PanelHost): Panel {
       rows.push(head(component ? cubesIcon : cubeIcon, plain(inst, model), t(component ? 'wexlan.component' : closed ? 'wexlan.group.solid' : 'wexlan.group')));
       rows.push(field(t('wexlan.info.name'), inst.name ?? '', (text) => edit(t('wexlan.undo.name'), (each) => (text ? (each.name = text.slice(0, 120)) : delete each.name))));
       if (component) {
-        rows.push(field(t('wexlan.info.definition'), own.name, (text) => text && host.change(t('wexlan.undo.name'), (_, m) => (m.def(own.id)!.name = m.uniqueName(text.slice(0, 120))))));
+        rows.push(field(t('wexlan.info.definition'), own.name, (text) => text && host.change(t('wexlan.undo.name'), (_, m) => named(m.def(own.id)!, m.uniqueName(text.slice(0, 120))))));
         const count = [...model.defs.values()].reduce((sum, each) => sum + [...each.insts.values()].filter((other) => other.def === own.id).length, 0);
         rows.push(row(t('wexlan.info.copies'), String(count)));
+        const stand = (on: string) =>
+          host.change(t('wexlan.info.stands'), (_, m) => {
+            const each = m.def(own.id)!;
+            const ground = GROUNDS.find((known) => known === on);
+            each.stands = ground && standsFor(ground);
+            each.rev++;
+          });
+        rows.push(choice(t('wexlan.info.stands'), own.stands?.on ?? '', [['', t('wexlan.stands.no')], ...GROUNDS.map((on): [string, string] => [on, t(`wexlan.stands.${on}`)])], stand));
       }
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));

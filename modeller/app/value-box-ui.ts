@@ -6,6 +6,7 @@ import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { BRUSHES, type BrushKind } from '../geometry/sculpt';
 import type { Tools } from '../tools/controller';
+import { placeable } from '../tools/place';
 import { thumbnail, tileOf } from './pictures';
 
 export interface ValueBox {
@@ -80,6 +81,15 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
           tools.tool.relock();
         };
         own.append(h('label', { class: 'line' }, collide, t('wexlan.collide')));
+      }
+      if (tool === 'place') {
+        const able = placeable(tools.host.model, tools.ctx().def);
+        const which = h('select', { class: 'select' }, able.map(({ id, name }) => h('option', { value: id, selected: id === tools.placing }, name)));
+        which.onchange = () => {
+          tools.placing = which.value;
+          tools.tool.relock();
+        };
+        if (able.length) own.append(h('label', { class: 'ws-field' }, t('wexlan.component'), which));
       }
       if (tool === 'sculpt') {
         const { brush } = tools;

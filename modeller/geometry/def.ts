@@ -3,6 +3,7 @@
 
 import { ShapeUtils, Vector2 } from 'three';
 import type { Point } from '../../base/plane';
+import type { Stands } from './stands-on';
 import { add, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
 export interface Edge {
@@ -41,6 +42,7 @@ export class Def {
   readonly insts = new Map<number, Placement>();
   next = 1; // ids of everything in it come from this one counter
   rev = 0; // goes up with every change in place
+  stands?: Stands; // on what kind of face, when it is placed
   private index: Map<number | string, number> | null = null;
 
   constructor(

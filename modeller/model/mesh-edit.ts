@@ -101,6 +101,7 @@ export function toMesh(model: Model, holder: Def, iid: number): { def: string; l
   const { mesh, loose, dropped } = meshOf(drawn);
   if (!mesh.nf) throw new Refusal('m3d.mesh.no_faces');
   const made = newMeshDef(model, mesh, source.name);
+  made.stands = source.stands;
   replaceAll(model, source.id, made.id);
   return { def: made.id, loose, dropped };
 }
@@ -125,6 +126,7 @@ export function fromMesh(model: Model, id: string): string {
     const edge = soft && def.edges.get(edgeBetween(def, corners.get(a)!, corners.get(b)!) ?? -1);
     if (edge) edge.soft = true;
   }
+  def.stands = source.stands;
   replaceAll(model, id, def.id);
   return def.id;
 }

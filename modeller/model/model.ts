@@ -18,7 +18,7 @@ import { gcMeshes } from './mesh-edit';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanSun, type SunTime } from './sun';
-import { cleanText, defFrom, defToJSON, isColor, isPoint, type MeshRef, snapJSON, type StoredDef } from './stored';
+import { cleanText, defFrom, defToJSON, isColor, isPoint, type MeshRef, snapJSON, standing, type StoredDef } from './stored';
 
 export interface Tag {
   name: string;
@@ -359,7 +359,7 @@ export class Model {
     return def;
   }
 
-  private meshAt({ id, name }: StoredDef, { ref, v }: MeshRef): MeshDef {
+  private meshAt({ id, name, stands }: StoredDef, { ref, v }: MeshRef): MeshDef {
     const mesh = this.meshes.get(ref);
     try {
       if (!mesh) throw new MeshError('gone');
@@ -367,7 +367,7 @@ export class Model {
     } catch (error) {
       throw new Refusal(error instanceof MeshError && error.code === 'busy' ? 'm3d.mesh.busy' : 'm3d.mesh.history_lost');
     }
-    return new MeshDef(id, name, mesh);
+    return standing(new MeshDef(id, name, mesh), stands);
   }
 
   /// One undo step. `scope` names the definitions that `work` edits; without it, it may edit any. A refusal leaves the

@@ -6,6 +6,7 @@ import { Def, eAdd, type Face, fAdd, type Placement } from '../geometry/def';
 import { MeshDef } from '../geometry/mesh-def';
 import { meshFromJSON, meshToJSON, type StoredMesh } from '../geometry/mesh-form';
 import { isPaint } from '../geometry/paint';
+import { cleanStands, type Stands } from '../geometry/stands-on';
 import type { Vec3 } from '../geometry/vec';
 
 export interface StoredDef {
@@ -17,6 +18,7 @@ export interface StoredDef {
   edges: [id: number, a: number, b: number, look?: number, curve?: string][]; // look: 1 soft, 2 hidden
   faces: [id: number, loops: number[][], color?: string | null, hidden?: true][];
   insts: [id: number, placement: Placement][];
+  stands?: Stands;
   mesh?: StoredMesh | MeshRef;
 }
 
@@ -26,14 +28,14 @@ export interface MeshRef {
   v: number;
 }
 
-const meshHead = ({ id, name }: Def) => ({ id, kind: 'mesh', name, next: 1, verts: [], edges: [], faces: [], insts: [] });
+const meshHead = ({ id, name, stands }: Def) => ({ id, kind: 'mesh', name, next: 1, verts: [], edges: [], faces: [], insts: [], ...(stands && { stands }) });
 
 /// The form of the history.
 export const snapJSON = (def: Def): StoredDef => (def instanceof MeshDef ? { ...meshHead(def), mesh: { ref: def.mesh.uid, v: def.mesh.v } } : defToJSON(def));
 
 export function defToJSON(def: Def): StoredDef {
   if (def instanceof MeshDef) return { ...meshHead(def), mesh: meshToJSON(def.mesh) };
-  const { id, kind, name, next } = def;
+  const { id, kind, name, next, stands } = def;
   return {
     ...{ id, kind, name, next },
     verts: [...def.verts].map(([v, [x, y, z]]) => [v, x, y, z]),
@@ -43,6 +45,7 @@ export function defToJSON(def: Def): StoredDef {
     }),
     faces: [...def.faces].map(([f, { loops, color, hidden }]) => (hidden ? [f, loops, color ?? null, true] : color ? [f, loops, color] : [f, loops])),
     insts: [...def.insts],
+    ...(stands && { stands }),
   };
 }
 
@@ -57,6 +60,12 @@ export const cleanText = (value: unknown, longest = 120): string =>
   // eslint-disable-next-line no-control-regex
   typeof value === 'string' ? value.replace(/[\u0000-\u001f\u007f]+/g, ' ').trim().slice(0, longest) : '';
 
+export function standing<D extends Def>(def: D, given: unknown): D {
+  const stands = cleanStands(given);
+  if (stands) def.stands = stands;
+  return def;
+}
+
 /// Reads a definition. What doesn't fit together is refused, as a model with a part missing is not the model.
 export function defFrom(given: unknown): Def {
   const fail = (): never => {
@@ -68,13 +77,13 @@ export function defFrom(given: unknown): Def {
   const id = record.id as string;
   if (record.kind === 'mesh' && id !== 'root') {
     try {
-      return new MeshDef(id, cleanText(record.name), meshFromJSON(record.mesh, { isPaint }));
+      return standing(new MeshDef(id, cleanText(record.name), meshFromJSON(record.mesh, { isPaint })), record.stands);
     } catch {
       throw new Refusal('m3d.model.a_mesh_is_wrong');
     }
   }
   const kind = id === 'root' ? 'root' : record.kind === 'component' ? 'component' : 'group';
-  const def = new Def(id, kind, cleanText(record.name));
+  const def = standing(new Def(id, kind, cleanText(record.name)), record.stands);
   let most = 0;
   const used = (each: unknown): number => {
     if (!isId(each)) return fail();

@@ -3,6 +3,7 @@
 import { ArcTool, CircleTool, LineTool, RectTool } from './draw';
 import { EraseTool, OffsetTool, PaintTool, TapeTool } from './edit';
 import { DimTool, SectionBoxTool, SectionTool, TextTool } from './mark';
+import { PlaceTool } from './place';
 import { PushTool } from './push';
 import { CamTool, SelectTool } from './select';
 import { FollowTool, FreehandTool, ProtractorTool } from './shape';
@@ -14,7 +15,7 @@ const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>
   ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
   ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
   ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool, box: SectionBoxTool },
-  ...{ sculpt: SculptTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
+  ...{ sculpt: SculptTool, place: PlaceTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 
 export const TOOL_IDS: readonly string[] = Object.keys(TOOLS);

@@ -316,3 +316,24 @@ test('with contact on, what moves or is pulled stops at what stands in its way',
   tools.value('5m');
   expect(model.root.verts.size && Math.max(...[...model.root.verts.values()].map(([x]) => x))).toBeCloseTo(6);
 });
+
+test('a component is placed on the faces that it may stand on, and keeps to them when it moves', () => {
+  box();
+  model.change('lamp', (m) => {
+    const def = m.newDef('component', 'Lamp');
+    addPolygon(def, [[0, 0, 0], [0.4, 0, 0], [0.4, 0.2, 0], [0, 0.2, 0]], [0, 0, 1]);
+    pushPull(def, [...def.faces.keys()][0], 0.6);
+    def.stands = { on: 'wall', back: 'y' };
+    m.root.insts.set(m.root.next++, { def: def.id, m: [...scaling(1)].map((value, i) => (i === 12 ? 8 : value)) });
+  });
+  const places = () => [...model.root.insts.values()].map(({ m }) => [12, 13, 14].map((i) => Math.round(m[i] * 100) / 100));
+  tools.set('place');
+  click([2, 0, 1]); // the front wall: its back on y = 0, and turned to face out
+  click([1.5, 1, 2.5]); // the top is no wall: upright, in its own axes
+  expect(places()).toEqual([[8, 0, 0], [2.2, 0, 0.7], [1.3, 0.9, 2.5]]);
+  expect(model.lastStep!.label).toBe('Place');
+  tools.set('move');
+  click([1.5, 1, 2.5]);
+  click([4, 1.5, 1]);
+  expect(places()[2]).toEqual([4, 1.7, 0.7]);
+});

@@ -4,13 +4,14 @@
 import { t } from '../../shell/texts/i18n';
 import type { Def } from '../geometry/def';
 import { copySel, faceWithEdges, type Item, selVerts, signature, transformSel } from '../geometry/selection';
-import { apply, cross, distance, dot, EPS, length, type Matrix, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import { apply, cross, distance, dot, EPS, invert, length, type Matrix, mmul, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { basePlane, rayAt, type Snap } from '../view/infer';
 import { Collider, cornersOf } from '../view/collide';
 import { isSamePath, isWithin, type PickScene, type Placed, rayPlane } from '../view/scene';
 import { sidesOf } from './controller';
 import { ClickTool } from './draw';
+import { standHere } from './place';
 import type { CopyMade, Pointer } from './tool';
 
 abstract class TransformTool extends ClickTool {
@@ -130,6 +131,7 @@ export class MoveTool extends TransformTool {
   private p0: Vec3 | null = null;
   private delta: Vec3 = [0, 0, 0];
   private against: Collider | null = null;
+  private standing: { def: Def; back: Matrix } | null = null; // a lone component that stands on faces
   override get hint(): string {
     return t(this.p0 ? (this.copy ? 'm3d.tool.move_end_copy' : 'm3d.tool.move_end') : 'm3d.tool.move_start');
   }
@@ -141,14 +143,15 @@ export class MoveTool extends TransformTool {
       return this.show(this.T.snap(at), { hover: item ? [item] : [] });
     }
     const snap = this.T.snap(at, { scene: this.scene!, from: this.p0, skip: this.skip() });
-    this.apply(sub(snap.p, this.p0));
+    const stand = this.standing && !this.T.lock && standHere(this.T, this.standing.def, snap);
+    this.apply(sub(snap.p, this.p0), stand ? mmul(stand, this.standing!.back) : null);
     this.show(snap, { tip: this.fmt(length(this.delta)), ...(!snap.lines?.length && { shapes: [{ points: [this.p0, snap.p], kind: 'plane' }] }) });
   }
 
-  private apply(asked: Vec3): void {
-    const { delta } = this.T.collide && !this.copy ? this.collider().clamp(asked) : { delta: asked };
+  private apply(asked: Vec3, stood: Matrix | null = null): void {
+    const { delta } = this.T.collide && !this.copy && !stood ? this.collider().clamp(asked) : { delta: asked };
     this.delta = delta;
-    this.preview(translation(this.T.localDir(delta)));
+    this.preview(stood ?? translation(this.T.localDir(delta)));
     this.h.vcb(this.vcbLabel, this.fmt(length(delta)));
   }
 
@@ -161,6 +164,10 @@ export class MoveTool extends TransformTool {
     this.p0 = this.T.snap(at).p;
     this.copy = at.ctrl || at.alt;
     [this.delta, this.against] = [[0, 0, 0], null];
+    const [item, ...others] = this.movable();
+    const inst = item.t === 'i' && !others.length ? this.T.ctx().def.insts.get(item.id) : undefined;
+    const def = inst && this.h.model.def(inst.def);
+    this.standing = def?.stands ? { def, back: invert(inst!.m) } : null;
     this.start();
     this.refresh();
   }

@@ -1,0 +1,82 @@
+/// Places a component again: it follows the pointer, stands on the faces that it may stand on, and each click leaves one.
+
+import { t } from '../../shell/texts/i18n';
+import type { Def } from '../geometry/def';
+import { faceOk, standMatrix } from '../geometry/stands-on';
+import { dot, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import type { Model } from '../model/model';
+import type { Snap } from '../view/infer';
+import type { PickScene } from '../view/scene';
+import { type Pointer, Tool, type ToolDesk } from './tool';
+
+/// Where a definition stands on the face under the pointer, as a matrix of the open group; null when it may not there.
+export function standHere(T: ToolDesk, def: Def, { face, p }: Snap): number[] | null {
+  const box = T.host.model.bbox(def);
+  if (!def.stands || !face || !box) return null;
+  const axes = T.axes();
+  // its side towards the eye
+  const n = dot(face.n, sub(T.host.cam.eye, face.p)) < 0 ? scale(face.n, -1) : face.n;
+  if (!faceOk(def.stands.on, n, axes.z)) return null;
+  const local = (v: Vec3) => unit(T.localDir(v));
+  return standMatrix(box, def.stands, local(n), local(axes.z), local(axes.x), T.local(p));
+}
+
+/// The components that can be placed in an open group: none that holds it.
+export function placeable(model: Model, open: Def): Def[] {
+  const holds = (def: Def): boolean => def === open || [...def.insts.values()].some((inst) => !!model.def(inst.def) && holds(model.def(inst.def)!));
+  return [...model.defs.values()].filter((def) => (def.kind === 'component' || def.kind === 'mesh') && !holds(def)).sort((a, b) => a.name.localeCompare(b.name));
+}
+
+export class PlaceTool extends Tool {
+  private scene: PickScene | null = null;
+  override get hint(): string {
+    return t(this.def ? 'm3d.tool.place' : 'm3d.tool.place_none');
+  }
+
+  private get def(): Def | undefined {
+    const able = placeable(this.h.model, this.T.ctx().def);
+    return able.find(({ id }) => id === this.T.placing) ?? able[0];
+  }
+
+  override move(at: Pointer): void {
+    this.at = at;
+    const { def } = this;
+    if (!def) return;
+    if (!this.scene) {
+      this.scene = this.h.scene();
+      this.h.model.begin();
+      this.busy = true;
+    }
+    const snap = this.T.snap(at, { scene: this.scene, lock: null });
+    const { id } = this.T.ctx().def;
+    const m = standHere(this.T, def, snap) ?? this.upright(def, snap.p);
+    this.h.model.preview((model) => {
+      const holder = model.def(id)!;
+      holder.insts.set(holder.next++, { def: def.id, m });
+    }, [id]);
+    this.show(snap);
+    this.h.changed();
+  }
+
+  /// With the middle of its underside on a point, and its own axes.
+  private upright(def: Def, p: Vec3): number[] {
+    const { min, max } = this.h.model.bbox(def) ?? { min: [0, 0, 0], max: [0, 0, 0] };
+    return translation(sub(this.T.local(p), [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2, min[2]]));
+  }
+
+  override down(at: Pointer): void {
+    this.move(at);
+    if (!this.busy) return;
+    const { id } = this.T.ctx().def;
+    this.h.model.commit(t('m3d.undo.place'));
+    [this.scene, this.busy] = [null, false];
+    const last = Math.max(...this.h.model.def(id)!.insts.keys());
+    this.h.setSel([{ t: 'i', id: last }]);
+    this.h.changed();
+  }
+
+  override cancel(): void {
+    if (this.busy) this.h.model.abort();
+    [this.scene, this.busy] = [null, false];
+  }
+}

@@ -1,0 +1,40 @@
+/// A component that is placed again, on the faces that it may stand on.
+
+import { expect, test } from 'vitest';
+import { command } from '../harness';
+import { openWexlan } from './drive';
+
+test('a component hangs against walls wherever it is placed', async () => {
+  const app = await openWexlan();
+  const { page } = app;
+  await page.getByRole('button', { name: 'New model' }).click();
+  await page.waitForFunction(() => !!globalThis.wexlanApp);
+  const block = async (x: number, size: string, height: string) => {
+    await page.keyboard.press('r');
+    await app.click([x, 0, 0]);
+    await app.move([x + 1, 1, 0]);
+    await app.type(size);
+    await page.keyboard.press('p');
+    await app.click([x + 0.2, 0.1, 0]);
+    await app.move([x + 0.2, 0.1, 0.5]);
+    await app.type(height);
+  };
+  await block(0, '4m;3m', '2.5m');
+  await block(-3, '80cm;20cm', '1m');
+  await page.keyboard.press('Space');
+  // a box around the small one alone
+  const [from, to] = [await app.at([-3.3, -0.3, 0]), await app.at([-1.9, 0.6, 1.3])];
+  await page.mouse.move(Math.min(from.x, to.x) - 10, Math.min(from.y, to.y) - 10);
+  await page.mouse.down();
+  await page.mouse.move(Math.max(from.x, to.x) + 10, Math.max(from.y, to.y) + 10, { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.press('Shift+G');
+  await page.getByRole('combobox', { name: 'Stands' }).selectOption('Against walls');
+  await command(page, 'Place');
+  await app.click([1, 0, 1.2]);
+  await app.click([3, 0, 1.2]);
+  await app.move([4, 1.5, 1.2]);
+  await page.keyboard.press('Escape');
+  const backs = await page.evaluate(() => [...globalThis.wexlanApp!.model.root.insts.values()].slice(1).map(({ def, m }) => globalThis.wexlanApp!.model.bbox(globalThis.wexlanApp!.model.def(def), m)!.max[1]));
+  expect(backs.map((y) => Math.round(y * 1e6) / 1e6 || 0)).toEqual([0, 0]);
+});
