@@ -10,10 +10,13 @@ import { type Def, faceArea, type Placement } from '../geometry/def';
 import { plainPaint } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
 import { GROUNDS, standsFor } from '../geometry/stands-on';
+import { setCurveRadius } from '../geometry/splines';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
+import { parseValue } from '../units/typed-value';
+import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { IFC_CLASSES } from './classes';
 import { askCutLook } from './cut-look-ui';
@@ -127,7 +130,11 @@ export function createInfo(host: PanelHost): Panel {
       const title = faces.length && !edges.length && !groups.length ? t('wexlan.faces', { n: faces.length }) : round ? t(`wexlan.curve.${curve!.split(':')[0]}`) : edges.length && !faces.length && !groups.length ? t('wexlan.edges', { n: edges.length }) : t('wexlan.things', { n: sel.length });
       const parts = [faces.length && t('wexlan.faces', { n: faces.length }), edges.length && t('wexlan.edges', { n: edges.length }), groups.length && t('wexlan.groups', { n: groups.length })].filter(Boolean).join(', ');
       rows.push(head(faces.length ? 'square' : edges.length ? 'line' : cubeIcon, title, parts));
-      if (round) rows.push(row(t('wexlan.info.radius'), formatLength(round.radius, units)), row(t('wexlan.info.sides'), String(edges.length)));
+      if (round) rows.push(field(t('wexlan.info.radius'), formatLength(round.radius, units), (text) => {
+        const typed = parseValue(text, units, lookupOf(model.variables, units));
+        if (typed?.kind === 'len') host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, typed.v));
+        refresh();
+      }), row(t('wexlan.info.sides'), String(edges.length)));
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
       if (faces.length) {
         rows.push(row(t('wexlan.info.area'), formatArea(area, units)));

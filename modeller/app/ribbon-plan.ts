@@ -4,8 +4,8 @@ import { iconNames } from '../../shell/icons/icon';
 import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
 import type { ToolboxGroup } from '../../shell/workspace/types';
 
-const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import');
-const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place'];
+const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import', 'vector-spline');
+const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place', 'curve'];
 
 export const TOOL_ICONS: Readonly<Record<string, string>> = Object.fromEntries(TOOLS.map((tool, i) => [tool, names[i]]));
 
@@ -16,7 +16,7 @@ export const ribbonPlan: RibbonPlan[] = [
     first: true,
     groups: [
       { id: 'select', label: 'wexlan.group.select', tools: ['tool.select*', 'tool.erase', 'tool.paint'] },
-      { id: 'draw', label: 'wexlan.group.draw', tools: ['tool.line*', 'tool.rect*', 'tool.circle', 'tool.polygon', 'tool.arc', 'tool.freehand'] },
+      { id: 'draw', label: 'wexlan.group.draw', tools: ['tool.line*', 'tool.rect*', 'tool.circle', 'tool.polygon', 'tool.arc', 'tool.curve', 'tool.freehand'] },
       { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.follow', 'tool.rotate', 'tool.scale'] },
       { id: 'groups', label: 'wexlan.group.groups', tools: ['group.make*', 'group.component', 'tool.place', 'group.explode'], more: ['group.open', 'group.unique', 'group.close'] },
       { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.protractor', 'tool.dim', 'tool.text', 'tool.section', 'tool.box', 'model.report', 'edit.clear-guides'] },

@@ -3,6 +3,7 @@
 
 import { ShapeUtils, Vector2 } from 'three';
 import type { Point } from '../../base/plane';
+import type { Spline } from './splines';
 import type { Stands } from './stands-on';
 import { add, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
@@ -40,6 +41,7 @@ export class Def {
   readonly edges = new Map<number, Edge>();
   readonly faces = new Map<number, Face>();
   readonly insts = new Map<number, Placement>();
+  readonly splines = new Map<string, Spline>(); // by curve
   next = 1; // ids of everything in it come from this one counter
   rev = 0; // goes up with every change in place
   stands?: Stands; // on what kind of face, when it is placed

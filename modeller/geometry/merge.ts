@@ -16,6 +16,14 @@ interface Arriving {
   n: Vec3;
 }
 
+/// A curve's new id, with the points that it was clicked through.
+function ownCurve(target: Def, source: Def, curve: string, m: Matrix): string {
+  const own = newCurve(target, curve.split(':')[0]);
+  const spline = source.splines.get(curve);
+  if (spline) target.splines.set(own, { ...spline, pts: spline.pts.map((p) => apply(m, p)) });
+  return own;
+}
+
 /// Gives what arrived. `paint` is for faces without a colour of their own.
 export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): Item[] {
   if (apart(target, source, m)) return layDown(target, source, m, paint);
@@ -23,7 +31,7 @@ export function copyInto(target: Def, source: Def, m: Matrix, paint?: string): I
   const curves = new Map<string, string>();
   const made = new Set<number>();
   for (const { a, b, soft, hidden, curve } of source.edges.values()) {
-    if (curve && !curves.has(curve)) curves.set(curve, newCurve(target, curve.split(':')[0]));
+    if (curve && !curves.has(curve)) curves.set(curve, ownCurve(target, source, curve, m));
     const fresh = new Set<number>();
     for (const id of drawEdge(target, apply(m, pointOf(source, a)), apply(m, pointOf(source, b)), fresh)) made.add(id);
     for (const id of fresh) {
@@ -90,7 +98,7 @@ function layDown(target: Def, source: Def, m: Matrix, paint?: string): Item[] {
   const inverse = invert(m);
   const made: Item[] = [];
   for (const { a, b, soft, hidden, curve } of source.edges.values()) {
-    if (curve && !curves.has(curve)) curves.set(curve, newCurve(target, curve.split(':')[0]));
+    if (curve && !curves.has(curve)) curves.set(curve, ownCurve(target, source, curve, m));
     const id = eAdd(target, corners.get(a)!, corners.get(b)!, soft, curve && curves.get(curve), hidden);
     if (id !== null) made.push({ t: 'e', id });
   }

@@ -1,10 +1,10 @@
 /// What the move, rotate and scale tools do with a selection: copy it in place, and transform it.
 
 import { type Def, eAdd, edgeBetween, eRemove, type Face, fAdd, faceTris, faceNormal, nid, onPlane, planeFrom, pointOf, removeLooseVerts, type Placement } from './def';
-import { newCurve } from './curves';
+import { curveEdges, newCurve } from './curves';
 import { movedPaint } from './paint';
 import { eraseEdges } from './surface';
-import { apply, cross, det3, distance, dot, invert, length, mmul, type Matrix, sub } from './vec';
+import { apply, cross, det3, distance, dot, EPS, invert, length, mmul, type Matrix, sub, type Vec3 } from './vec';
 
 /// "e" an edge, "f" a face, "i" a placement, "g" a guide, "d" a dimension.
 export interface Item {
@@ -42,7 +42,12 @@ export function copySel(def: Def, sel: readonly Item[]): Item[] {
   };
   const curves = new Map<string, string>();
   const curveOf = (old: string | undefined) => {
-    if (old && !curves.has(old)) curves.set(old, newCurve(def, old.split(':')[0]));
+    if (old && !curves.has(old)) {
+      const own = newCurve(def, old.split(':')[0]);
+      curves.set(old, own);
+      const spline = def.splines.get(old);
+      if (spline) def.splines.set(own, { ...spline, pts: [...spline.pts] });
+    }
     return old && curves.get(old);
   };
   const made: Item[] = [];
@@ -101,6 +106,11 @@ function foldedTris(def: Def, face: Face): Corners[] {
 /// Moves every corner of the selection once, so what hangs on it stretches. A face that would bend folds.
 export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
   const moved = selVerts(def, sel);
+  // the points that a smooth curve was clicked through go along
+  for (const [curve, spline] of def.splines) {
+    const near = (p: Vec3) => [...moved].some((v) => distance(pointOf(def, v), p) <= EPS);
+    if (curveEdges(def, curve).some((id) => moved.has(def.edges.get(id)!.a))) spline.pts = spline.pts.map((p) => (near(p) ? apply(m, p) : p));
+  }
   for (const v of moved) def.verts.set(v, apply(m, pointOf(def, v)));
   for (const { t, id } of sel) {
     const inst = t === 'i' && def.insts.get(id);

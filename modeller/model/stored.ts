@@ -6,6 +6,7 @@ import { Def, eAdd, type Face, fAdd, type Placement } from '../geometry/def';
 import { MeshDef } from '../geometry/mesh-def';
 import { meshFromJSON, meshToJSON, type StoredMesh } from '../geometry/mesh-form';
 import { isPaint } from '../geometry/paint';
+import type { Spline } from '../geometry/splines';
 import { cleanStands, type Stands } from '../geometry/stands-on';
 import type { Vec3 } from '../geometry/vec';
 
@@ -18,6 +19,7 @@ export interface StoredDef {
   edges: [id: number, a: number, b: number, look?: number, curve?: string][]; // look: 1 soft, 2 hidden
   faces: [id: number, loops: number[][], color?: string | null, hidden?: true][];
   insts: [id: number, placement: Placement][];
+  splines?: [curve: string, spline: Spline][];
   stands?: Stands;
   mesh?: StoredMesh | MeshRef;
 }
@@ -36,6 +38,8 @@ export const snapJSON = (def: Def): StoredDef => (def instanceof MeshDef ? { ...
 export function defToJSON(def: Def): StoredDef {
   if (def instanceof MeshDef) return { ...meshHead(def), mesh: meshToJSON(def.mesh) };
   const { id, kind, name, next, stands } = def;
+  const curves = new Set(def.splines.size ? [...def.edges.values()].map(({ curve }) => curve) : []);
+  const splines = [...def.splines].filter(([curve]) => curves.has(curve));
   return {
     ...{ id, kind, name, next },
     verts: [...def.verts].map(([v, [x, y, z]]) => [v, x, y, z]),
@@ -45,6 +49,7 @@ export function defToJSON(def: Def): StoredDef {
     }),
     faces: [...def.faces].map(([f, { loops, color, hidden }]) => (hidden ? [f, loops, color ?? null, true] : color ? [f, loops, color] : [f, loops])),
     insts: [...def.insts],
+    ...(splines.length > 0 && { splines }),
     ...(stands && { stands }),
   };
 }
@@ -110,6 +115,10 @@ export function defFrom(given: unknown): Def {
     fAdd(def, clean, isPaint(color) ? color.toLowerCase() : undefined, hidden === true, used(f));
   }
   for (const [i, placement] of list(record.insts)) def.insts.set(used(i), cleanPlacement(placement) ?? fail());
+  for (const [curve, given] of record.splines === undefined ? [] : list(record.splines)) {
+    const { pts, closed, segs } = (typeof given === 'object' && given !== null ? given : {}) as Partial<Record<keyof Spline, unknown>>;
+    if (typeof curve === 'string' && Array.isArray(pts) && pts.length > 1 && pts.every(isPoint) && isId(segs) && segs <= 100) def.splines.set(cleanText(curve, 40), { pts, closed: closed === true, segs });
+  }
   for (const { curve } of def.edges.values()) most = Math.max(most, Number(curve?.split(':')[1]) || 0);
   def.next = Math.max(most + 1, isId(record.next) ? record.next : 1);
   return def;

@@ -8,6 +8,7 @@ import { PushTool } from './push';
 import { CamTool, SelectTool } from './select';
 import { FollowTool, FreehandTool, ProtractorTool } from './shape';
 import { SculptTool } from './sculpt';
+import { SplineTool } from './spline';
 import type { Tool, ToolDesk } from './tool';
 import { MoveTool, RotateTool, ScaleTool } from './transform';
 
@@ -15,7 +16,7 @@ const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>
   ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
   ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
   ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool, box: SectionBoxTool },
-  ...{ sculpt: SculptTool, place: PlaceTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
+  ...{ sculpt: SculptTool, place: PlaceTool, curve: SplineTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 
 export const TOOL_IDS: readonly string[] = Object.keys(TOOLS);

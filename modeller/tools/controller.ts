@@ -29,6 +29,7 @@ export class Tools implements ToolDesk {
   refs: Vec3[] = [];
   paintColor = '#c0392b';
   picture: Tile | null = null;
+  bending: string | null = null;
   placing = '';
   brush: ToolDesk['brush'] = { kind: 'pull', radius: 0, strength: 0.5 };
   sides = { circle: 24, polygon: 6, arc: 12 };

@@ -88,6 +88,10 @@ export class SelectTool extends Tool {
       if (item.t === 'f') return this.combine(faceWithEdges(def, item.id), { ...at, shift: false });
       if (item.t === 'e') {
         const edge = def.edges.get(item.id);
+        if (edge?.curve && def.splines.has(edge.curve)) {
+          this.T.bending = edge.curve;
+          return void this.T.set('curve');
+        }
         const beside = [...def.faces].filter(([, { loops }]) => edge && loops.some((loop) => loop.some((v, i) => [v, loop[(i + 1) % loop.length]].sort().join() === [edge.a, edge.b].sort().join())));
         return this.combine([item, ...beside.map(([id]): Item => ({ t: 'f', id }))], at);
       }

@@ -83,6 +83,7 @@ export interface ToolDesk {
   refEdge: { a: Vec3; b: Vec3 } | null;
   paintColor: string;
   picture: Tile | null; // in place of the colour
+  bending: string | null; // the curve that the Curve tool shall show the points of
   placing: string; // the component that the Place tool has in hand
   brush: { kind: BrushKind; radius: number /* m; 0 suits the model */; strength: number };
   sides: { circle: number; polygon: number; arc: number };

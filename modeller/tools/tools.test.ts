@@ -337,3 +337,24 @@ test('a component is placed on the faces that it may stand on, and keeps to them
   click([4, 1.5, 1]);
   expect(places()[2]).toEqual([4, 1.7, 0.7]);
 });
+
+test('a smooth curve goes through clicked points, and is bent by them again', () => {
+  tools.set('curve');
+  for (const p of [[0, 0, 0], [2, 1, 0], [4, 0, 0]] as Vec3[]) click(p);
+  tools.key('Enter');
+  const [curve] = [...model.root.splines.keys()];
+  expect([model.root.edges.size, sel.length, model.lastStep!.label]).toEqual([16, 16, 'Curve']);
+  tools.set('select');
+  const there = at([4, 0, 0]);
+  const twice = { ...there, x: there.x - 1 };
+  for (const time of [0, 100]) {
+    tools.down({ ...twice, time: there.time + time });
+    tools.up({ ...twice, time: there.time + time });
+  }
+  expect(tools.name).toBe('curve');
+  drag([4, 0, 0], [5, 3, 0]);
+  expect(model.root.splines.get(curve)!.pts[2].map((value) => Math.round(value * 100) / 100 + 0)).toEqual([5, 3, 0]);
+  expect([model.root.edges.size, model.lastStep!.label]).toEqual([16, 'Bend the curve']);
+  model.undo();
+  expect(model.root.splines.get(curve)!.pts[2][0]).toBeCloseTo(4);
+});
