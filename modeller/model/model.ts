@@ -8,8 +8,9 @@ import { Refusal } from '../../base/refusal';
 import { Def, type DefKind, type Placement } from '../geometry/def';
 import { type Mesh, MeshError } from '../geometry/mesh';
 import { MeshDef } from '../geometry/mesh-def';
+import { curveInfo } from '../geometry/curves';
 import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
-import { apply, applyDir, distance, ident, IDENT, invert, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import { add, apply, applyDir, cross, distance, dot, ident, IDENT, invert, length, type Matrix, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import type { ModelImage } from './images';
@@ -37,6 +38,15 @@ export interface Dim {
   b: DimEnd;
   off: Vec3;
   text?: string; // words that point at `a` from `off` away, in place of a length
+  round?: { kind: 'rad' | 'dia'; path: number[]; curve: string }; // measures a curve about `a`; `b` was a point of it
+  corner?: DimEnd; // measures the angle there between the ways to `a` and `b`
+}
+
+/// A circle, a polygon or an arc in the world.
+export interface Round {
+  c: Vec3;
+  r: number;
+  n: Vec3;
 }
 
 /// A line to measure from, or a point when it has no direction.
@@ -251,8 +261,30 @@ export class Model {
     return at ? apply(open.m, at) : p;
   }
 
-  /// The dimension's length across its offset, and the ends of its line.
-  dimLine({ a, b, off }: Dim): { a: Vec3; b: Vec3; from: Vec3; to: Vec3; length: number } {
+  /// The curve that a dimension measures, as it is now; null when it is no longer round.
+  roundAt({ path, curve }: NonNullable<Dim['round']>): Round | null {
+    const open = this.context(path);
+    const info = open && curveInfo(open.def, curve);
+    if (!info) return null;
+    const at = apply(open.m, info.center);
+    const side = unit(cross(Math.abs(info.n[2]) < 0.9 ? [0, 0, 1] : [1, 0, 0], info.n));
+    return { c: at, r: length(applyDir(open.m, scale(side, info.radius))), n: unit(cross(applyDir(open.m, side), applyDir(open.m, cross(info.n, side)))) };
+  }
+
+  /// What a dimension measures (a length, or an angle in radians at a corner), and the ends of its line.
+  dimLine({ a, b, off, round, corner }: Dim): { a: Vec3; b: Vec3; from: Vec3; to: Vec3; length: number } {
+    if (corner) {
+      const o = this.endAt(corner);
+      const [u, v] = [a, b].map((end) => unit(sub(this.endAt(end), o)));
+      const reach = length(off);
+      return { a: o, b: o, from: add(o, u, reach), to: add(o, v, reach), length: Math.acos(Math.max(-1, Math.min(1, dot(u, v)))) };
+    }
+    if (round) {
+      const { c, r } = this.roundAt(round) ?? { c: a.p, r: distance(a.p, b.p) };
+      const way = unit(length(off) > 1e-9 ? off : sub(b.p, a.p));
+      const from = round.kind === 'dia' ? add(c, way, -r) : c;
+      return { a: from, b: add(c, way, r), from, to: add(c, way, Math.max(r, length(off))), length: round.kind === 'dia' ? 2 * r : r };
+    }
     const [p, q] = [this.endAt(a), this.endAt(b)];
     const along = (v: Vec3): Vec3 => [v[0] + off[0], v[1] + off[1], v[2] + off[2]];
     return { a: p, b: q, from: along(p), to: along(q), length: distance(p, q) };
@@ -319,7 +351,10 @@ export class Model {
       pairs(dims).flatMap(([id, dim]) => {
         const [a, b] = [end(dim.a), end(dim.b)];
         const text = cleanText(dim.text, LONGEST_TEXT);
-        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off, ...(text && { text }) }]] : [];
+        const corner = end(dim.corner);
+        const { kind, path, curve } = record(dim.round);
+        const round = (kind === 'rad' || kind === 'dia') && typeof curve === 'string' ? { kind, path: list(path).filter((each): each is number => Number.isSafeInteger(each)), curve: cleanText(curve, 40) } : null;
+        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off, ...(text && { text }), ...(round && { round: round as Dim['round'] }), ...(corner && { corner }) }]] : [];
       }),
     );
     this.guides = new Map(pairs(guides).flatMap(([id, guide]) => (isPoint(guide.p) ? [[id, { p: guide.p, ...(isPoint(guide.d) && { d: guide.d }) }]] : [])));

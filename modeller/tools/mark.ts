@@ -43,7 +43,14 @@ function offFacing({ host: { cam } }: ToolDesk, at: Pointer, p: Vec3): Vec3 {
 
 /// Where a dimension's line or its words go with the pointer.
 export function offAt(desk: ToolDesk, at: Pointer, dim: Dim): Vec3 {
-  const { a, b } = desk.host.model.dimLine(dim);
+  const { model, cam } = desk.host;
+  const { a, b, from, to } = model.dimLine(dim);
+  const flat = (c: Vec3, n: Vec3) => sub(rayPlane(cam.ray(at.x, at.y), c, n)?.p ?? add(c, dim.off), c);
+  if (dim.corner) return flat(a, unit(cross(sub(from, a), sub(to, a))));
+  if (dim.round) {
+    const round = model.roundAt(dim.round);
+    return round ? flat(round.c, round.n) : dim.off;
+  }
   return dim.text ? offFacing(desk, at, a) : offBeside(desk, at, a, unit(sub(b, a)));
 }
 
@@ -53,24 +60,77 @@ export class DimTool extends ClickTool {
   private a: DimEnd | null = null;
   private b: DimEnd | null = null;
   private off: Vec3 = [0, 0, 0];
+  private edge: Snap['edge'] | null = null; // that was clicked first
+  private special: Dim | null = null; // a radius, a diameter or an angle, waiting for its place
   override get hint(): string {
+    if (this.special) return t(this.special.corner ? 'm3d.tool.dim_place_angle' : 'm3d.tool.dim_place_round');
+    if (this.edge) return t('m3d.tool.dim_place_or_angle');
     return t(this.b ? 'm3d.tool.move_to_place_the_dimension_line' : this.a ? 'm3d.tool.click_the_second_corner' : 'm3d.tool.dim_start');
   }
 
   override move(at: Pointer): void {
     this.at = at;
+    if (this.special) {
+      const { special } = this;
+      this.special = { ...special, off: offAt(this.T, at, special) };
+      const { a, from, to, length: size } = this.h.model.dimLine(this.special);
+      return this.h.overlay({ shapes: [{ points: special.corner ? [from, a, to] : [from, to] }], tip: special.corner ? degrees(size) : this.fmt(size) });
+    }
     if (!this.a || !this.b) {
       const snap = this.T.snap(at);
       const line = this.a ? [{ points: [this.a.p, snap.p] }] : isEdge(snap) ? [{ points: [snap.edge!.a, snap.edge!.b] }] : [];
       return this.show(snap, { shapes: line, ...(this.a && { tip: this.fmt(distance(this.a.p, snap.p)) }) });
     }
+    const second = this.edge && this.angleWith(this.T.snap(at));
+    if (second) return this.h.overlay({ shapes: [{ points: [second.a.p, second.corner!.p, second.b.p] }], tip: degrees(this.h.model.dimLine(second).length) });
     const [p, q] = [this.a.p, this.b.p];
     const way = unit(sub(q, p));
     this.off = offBeside(this.T, at, p, way);
     this.h.overlay({ shapes: [{ points: [p, add(p, this.off), add(q, this.off), q] }], tip: this.fmt(distance(p, q)) });
   }
 
+  /// The circle, the polygon or the arc under the pointer.
+  private roundAt({ edge }: Snap): Dim | null {
+    const curve = edge?.placed.def.edges.get(edge.id)?.curve;
+    if (!edge || !curve) return null;
+    const round = { kind: curve.startsWith('arc:') ? ('rad' as const) : ('dia' as const), path: [...edge.placed.path], curve };
+    const found = this.h.model.roundAt(round);
+    return found && { a: { p: found.c }, b: { p: edge.a }, off: sub(edge.a, found.c), round };
+  }
+
+  /// The corner in which the edge under the pointer meets the first one.
+  private angleWith(snap: Snap): Dim | null {
+    const [first, second] = [this.edge, snap.edge];
+    if (!first || !second || !isEdge(snap)) return null;
+    for (const [o, a] of [[first.a, first.b], [first.b, first.a]]) {
+      for (const [p, b] of [[second.a, second.b], [second.b, second.a]]) {
+        if (distance(o, p) > 100 * EPS || distance(a, b) <= 100 * EPS) continue;
+        if (length(cross(unit(sub(a, o)), unit(sub(b, o)))) < 1e-6) return null;
+        return { a: endOf({ ...snap, edge: first, p: a }), b: endOf({ ...snap, p: b }), off: scale(sub(b, o), 0.3), corner: endOf({ ...snap, edge: first, p: o }) };
+      }
+    }
+    return null;
+  }
+
+  private place(special: Dim): void {
+    this.special = special;
+    this.busy = true;
+    this.refresh();
+  }
+
   protected override pickPoint(at: Pointer): void {
+    if (this.special) {
+      this.move(at);
+      const dim = this.special;
+      this.T.step(t('m3d.undo.dimension'), (_, model) => model.dims.set(model.nextId++, dim));
+      const { length: size } = this.h.model.dimLine(dim);
+      this.h.print(t('m3d.tool.dim_made', { len: dim.corner ? degrees(size) : this.fmt(size) }), 'done');
+      this.cancel();
+      this.h.overlay(null);
+      return this.refresh();
+    }
+    const angle = this.edge && this.angleWith(this.T.snap(at));
+    if (angle) return this.place(angle);
     if (this.b) {
       this.move(at);
       const [a, b, off] = [this.a!, this.b, this.off];
@@ -82,7 +142,11 @@ export class DimTool extends ClickTool {
     }
     const snap = this.T.snap(at);
     this.busy = true;
+    // a circle's sides are so short that its corners mean it as well
+    const round = !this.a && (isEdge(snap) || snap.kind === 'end') && this.roundAt(snap);
+    if (round) return this.place(round);
     if (!this.a && isEdge(snap)) {
+      this.edge = snap.edge!;
       const { a, b } = snap.edge!;
       [this.a, this.b] = [endOf({ ...snap, p: a }), endOf({ ...snap, p: b })];
     } else if (!this.a) this.a = endOf(snap);
@@ -91,7 +155,7 @@ export class DimTool extends ClickTool {
   }
 
   override cancel(): void {
-    [this.busy, this.a, this.b] = [false, null, null];
+    [this.busy, this.a, this.b, this.edge, this.special] = [false, null, null, null, null];
   }
 }
 

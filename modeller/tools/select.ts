@@ -2,11 +2,13 @@
 /// left also what it crosses. Twice on a face takes its edges along, three times all that hangs together; twice on a
 /// group opens it. Also the tools that only move the camera.
 
+import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { connected, faceWithEdges, type Item, signature } from '../geometry/selection';
 import type { Def } from '../geometry/def';
 import { add, apply, distance, dot, EPS, type Matrix, scale, sub, unit, type Vec3 } from '../geometry/vec';
-import { divideEdge } from '../geometry/curves';
+import { curveInfo, divideEdge } from '../geometry/curves';
+import { setCurveRadius } from '../geometry/splines';
 import { mmul } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { wholeCurves } from './edit';
@@ -176,6 +178,21 @@ export class SelectTool extends Tool {
     const { model } = this.h;
     const dim = model.dims.get(id);
     if (!dim || dim.text) return false;
+    if (dim.corner) {
+      this.h.print(t('m3d.model.dim_angle_only'), 'bad');
+      return true;
+    }
+    if (dim.round) {
+      const { path, curve, kind } = dim.round;
+      const [round, held] = [model.roundAt(dim.round), model.context(path)];
+      if (!round || !held) throw new Refusal('m3d.model.dim_curve_gone');
+      const wanted = kind === 'dia' ? asked / 2 : asked;
+      const own = curveInfo(held.def, curve)!.radius;
+      model.change(t('m3d.undo.radius'), (now) => setCurveRadius(now.def(held.def.id)!, curve, (own * wanted) / round.r), [held.def.id]);
+      this.h.changed();
+      this.h.print(t('m3d.tool.dim_set', { len: this.fmt(model.dimLine(dim).length) }), 'done');
+      return true;
+    }
     const { a, b } = dim;
     const open = model.context(b.path ?? []);
     const [from, to] = [open?.def.verts.get(a.v ?? -1), open?.def.verts.get(b.v ?? -1)];

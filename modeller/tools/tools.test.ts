@@ -358,3 +358,32 @@ test('a smooth curve goes through clicked points, and is bent by them again', ()
   model.undo();
   expect(model.root.splines.get(curve)!.pts[2][0]).toBeCloseTo(4);
 });
+
+test('circles get a diameter that also sets them, and edges that meet an angle', () => {
+  box();
+  tools.set('circle');
+  click([7, 2, 0]);
+  move([8, 2, 0]);
+  tools.value('1m');
+  tools.set('dim');
+  click([8, 2, 0]);
+  click([9, 2, 0]);
+  const lengths = () => [...model.dims.values()].map((dim) => Math.round(model.dimLine(dim).length * 1e4) / 1e4);
+  expect(lengths()).toEqual([2]);
+  sel = [{ t: 'd', id: [...model.dims.keys()][0] }];
+  tools.set('select');
+  tools.value('3m');
+  expect(lengths()).toEqual([3]);
+  tools.set('dim');
+  click([2, 0, 2.5]);
+  click([4, 1.5, 2.5]);
+  click([3, 1, 2.5]);
+  expect(lengths()).toEqual([3, 1.5708]);
+  // an edge alone is as long as it was
+  click([2, 0, 0]);
+  click([2, -1, 0]);
+  expect(lengths()).toEqual([3, 1.5708, 4]);
+  const kept = JSON.stringify(model.toJSON());
+  model.load(JSON.parse(kept));
+  expect(JSON.stringify(model.toJSON())).toBe(kept);
+});

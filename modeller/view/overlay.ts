@@ -3,7 +3,7 @@
 
 import type { Camera } from '../../shell/view/camera';
 import type { Item } from '../geometry/selection';
-import { add, cross, dot, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, cross, dot, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
@@ -72,6 +72,28 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
       line(a, from, color, 1);
       if (on) spot(g, on[0], color);
       if (end) label(g, dim.text, end[0], end[1], colours, color);
+      continue;
+    }
+    if (dim.corner) {
+      const [u, v] = [sub(from, a), sub(to, a)];
+      const [reach, turned] = [Math.hypot(...u), size];
+      const side = unit(sub(v, scale(u, dot(u, v) / (reach * reach || 1))));
+      const around = (angle: number) => add(add(a, u, Math.cos(angle)), side, Math.sin(angle) * reach);
+      const steps = Math.max(2, Math.ceil(turned / 0.1));
+      for (let i = 0; i < steps; i++) line(around((turned * i) / steps), around((turned * (i + 1)) / steps), color, 1);
+      for (const end of [from, to]) line(a, end, color, 1);
+      const middle = cam.project(around(turned / 2), vp);
+      if (middle) label(g, `${Number(((turned * 180) / Math.PI).toFixed(1))}°`, middle[0], middle[1], colours, color);
+      continue;
+    }
+    if (dim.round) {
+      line(from, to, color, 1);
+      for (const p of [a, b]) {
+        const end = cam.project(p, vp);
+        if (end) spot(g, end, color);
+      }
+      const end = cam.project(to, vp);
+      if (end) label(g, `${dim.round.kind === 'dia' ? 'Ø' : 'R'} ${formatLength(size, units)}`, end[0], end[1], colours, color);
       continue;
     }
     line(a, add(from, sub(from, a), 0.06), color, 1);
