@@ -13,7 +13,7 @@ import { exportMTL, exportOBJ } from '../exchange/obj';
 import { exportSTL } from '../exchange/stl';
 import { copyInto, explode } from '../geometry/merge';
 import { Def } from '../geometry/def';
-import { faceWithEdges, type Item } from '../geometry/selection';
+import { faceWithEdges, isolateSel, type Item } from '../geometry/selection';
 import { MeshDef } from '../geometry/mesh-def';
 import { refine, sideFor } from '../geometry/mesh-shape';
 import { softenEdges } from '../geometry/surface';
@@ -56,7 +56,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 const FINEST = 400_000; // triangles of a mesh
 
@@ -106,6 +106,11 @@ export function addCommands(desk: Desk): void {
     });
     desk.setSel([]);
   }, { why: some('e', 'f', 'i') });
+  add('edit.isolate', 'wexlan.isolate', 'eye-search', () => {
+    const items = [...state.sel];
+    const count = tools.step(t('wexlan.isolate'), (def) => isolateSel(def, items));
+    if (count) say(t('wexlan.isolated', { n: count }));
+  }, { why: some('e', 'f', 'i'), tip: 'wexlan.tip.isolate' });
   add('edit.unhide', 'wexlan.unhide', 'eye', () => {
     tools.step(t('wexlan.undo.show'), (def) => {
       for (const list of [def.edges, def.faces, def.insts]) for (const each of list.values()) delete each.hidden;

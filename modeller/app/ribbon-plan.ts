@@ -20,7 +20,7 @@ export const ribbonPlan: RibbonPlan[] = [
       { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.follow', 'tool.rotate', 'tool.scale'] },
       { id: 'groups', label: 'wexlan.group.groups', tools: ['group.make*', 'group.component', 'tool.place', 'group.explode'], more: ['group.open', 'group.unique', 'group.close'] },
       { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.protractor', 'tool.dim', 'tool.text', 'tool.section', 'tool.box', 'model.report', 'edit.clear-guides'] },
-      { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
+      { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.isolate', 'edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
     ],
   },
   {

@@ -319,7 +319,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     const pointed = { ...at(event), count: 1, dragged: false, dragging: false };
     const item = tools.pickAt(pointed);
     if (item && !sel.some((each) => each.t === item.t && each.id === item.id)) setSel([item]);
-    const ids = item ? ['group.make', 'group.component', 'group.open', 'group.explode', 'group.unique', 'edit.soften', 'edit.reverse', 'edit.hide', 'edit.copy', 'edit.cut', 'edit.delete'] : ['edit.paste', 'edit.all', 'edit.unhide', 'view.fit', 'group.close'];
+    const ids = item ? ['group.make', 'group.component', 'group.open', 'group.explode', 'group.unique', 'edit.soften', 'edit.reverse', 'edit.hide', 'edit.isolate', 'edit.copy', 'edit.cut', 'edit.delete'] : ['edit.paste', 'edit.all', 'edit.unhide', 'view.fit', 'group.close'];
     menu(
       { x: event.clientX, y: event.clientY },
       '',

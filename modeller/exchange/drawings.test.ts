@@ -24,3 +24,11 @@ test('one that lies far away begins at the origin, and an empty one is refused',
   expect(empty.metres).toBeNull();
   expect(() => addDrawing(model, empty, '', 1)).toThrow('m3d.io.empty');
 });
+
+test('its lengths become dimensions, across their own direction; typed words stay words', async () => {
+  const dimension = (kind: 0 | 1, words: string) => `0\nDIMENSION\n8\n0\n1\n${words}\n70\n${kind}\n10\n3000\n20\n-500\n11\n1500\n21\n-500\n13\n0\n23\n0\n14\n3000\n24\n4000\n${kind ? '' : '50\n0\n'}100\nAcDbDimension`;
+  const model = new Model();
+  addDrawing(model, await readDrawing('a.dxf', dxf([line('0', 0, 0, 3000, 4000), dimension(0, ''), dimension(1, '<>'), dimension(0, 'as built')].join('\n'))), 'Plan', 0.001);
+  const lines = [...model.dims.values()].filter(({ text }) => !text).map((dim) => [model.dimLine(dim).length, dim.off.map((value) => Math.round(value * 1000) / 1000)]);
+  expect(lines).toEqual([[3, [0, -0.5, 0]], [5, expect.any(Array)]]);
+});

@@ -1,11 +1,13 @@
 /// A CAD drawing as a plan to model on: its lines lie on the ground, each layer a group of its own, and its texts stand
-/// at their places.
+/// at their places. Its lengths are dimensions of the model.
 
 import { Refusal } from '../../base/refusal';
+import type { Point } from '../../base/plane';
+import type { Entity } from '../../formats/dwg/entities';
 import type { Space } from '../../shell/drawing/compiled';
 import { type Def, eAdd, vAdd } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { ident, type Vec3 } from '../geometry/vec';
+import { add, dot, ident, sub, type Vec3 } from '../geometry/vec';
 import { LONGEST_TEXT, type Model } from '../model/model';
 import { cleanText } from '../model/stored';
 
@@ -34,6 +36,25 @@ export async function readDrawing(name: string, bytes: Uint8Array): Promise<Read
   }
 }
 
+interface Measured {
+  a: Point;
+  b: Point;
+  d: Point; // on the dimension's line
+}
+
+/// What a dimension of a length measures, along its own direction. One whose words were typed stays as it is drawn.
+function measuredBy(entity: Entity): Measured | null {
+  if ((entity.type !== 'DIMENSION_LINEAR' && entity.type !== 'DIMENSION_ALIGNED') || !entity.xline1 || !entity.xline2 || !entity.defPoint || !/^(<>)?$/.test(entity.text)) return null;
+  const { xline1: p, xline2: q, defPoint: d } = entity;
+  let [x, y] = [q.x - p.x, q.y - p.y];
+  if (entity.type === 'DIMENSION_LINEAR') {
+    const [u, v] = [Math.cos(entity.angle ?? 0), Math.sin(entity.angle ?? 0)];
+    const along = x * u + y * v;
+    [x, y] = [u * along, v * along];
+  }
+  return Math.hypot(x, y) > 1e-9 ? { a: [p.x, p.y], b: [p.x + x, p.y + y], d: [d.x, d.y] } : null;
+}
+
 export interface AddedDrawing {
   item: Item;
   moved: boolean; // it lay far away, and begins at the origin now
@@ -43,7 +64,13 @@ export interface AddedDrawing {
 export function addDrawing(model: Model, { space, off }: ReadDrawing, name: string, metres: number): AddedDrawing {
   const batches = space.batches.filter(({ layer }) => !off.has(layer));
   // the strokes of a hatch and the marks of points are no lines to build on
-  const drawn = batches.flatMap(({ layer, lines, lineOf }) => lines.flatMap((points, i) => (/^(HATCH|POINT)$/.test(space.entities[lineOf[i]]?.type) ? [] : [{ layer, points }])));
+  const measured = new Map(space.entities.flatMap((entity): [Entity, Measured][] => {
+    const found = off.has(entity.layer) ? null : measuredBy(entity);
+    return found ? [[entity, found]] : [];
+  }));
+  if (measured.size > MOST_TEXTS) measured.clear(); // as lines they cost nothing
+  const isDrawn = (entity: Entity | undefined) => !entity || (!/^(HATCH|POINT)$/.test(entity.type) && !measured.has(entity));
+  const drawn = batches.flatMap(({ layer, lines, lineOf }) => lines.flatMap((points, i) => (isDrawn(space.entities[lineOf[i]]) ? [{ layer, points }] : [])));
   const count = drawn.reduce((sum, { points }) => sum + points.length / 2 - 1, 0);
   if (!count) throw new Refusal('m3d.io.empty');
   if (count > MOST_LINES) throw new Refusal('m3d.io.too_many_lines', { n: MOST_LINES });
@@ -76,7 +103,13 @@ export function addDrawing(model: Model, { space, off }: ReadDrawing, name: stri
   const id = model.root.next++;
   model.root.insts.set(id, { def: whole.id, m: ident(), ...(cleanText(name) && { name: cleanText(name) }) });
 
-  const texts = batches.flatMap((batch) => batch.texts).flatMap(({ x, y, s }) => (cleanText(s) ? [{ p: at(x, y), text: cleanText(s, LONGEST_TEXT) }] : []));
+  for (const { a, b, d } of measured.values()) {
+    const [from, to, line] = [a, b, d].map(([x, y]) => at(x, y));
+    const way = sub(to, from);
+    const foot = add(from, way, dot(sub(line, from), way) / dot(way, way));
+    model.dims.set(model.nextId++, { a: { p: from }, b: { p: to }, off: sub(line, foot) });
+  }
+  const texts = batches.flatMap((batch) => batch.texts.filter((_, i) => isDrawn(space.entities[batch.textOf[i]]))).flatMap(({ x, y, s }) => (cleanText(s) ? [{ p: at(x, y), text: cleanText(s, LONGEST_TEXT) }] : []));
   for (const { p, text } of texts.slice(0, MOST_TEXTS)) model.dims.set(model.nextId++, { a: { p }, b: { p }, off: [0, 0, 0], text });
   return { item: { t: 'i', id }, moved, textsLeft: Math.max(0, texts.length - MOST_TEXTS) };
 }

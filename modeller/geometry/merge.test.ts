@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { Def } from './def';
 import { copyInto } from './merge';
 import { addPolygon } from './regions';
+import { isolateSel } from './selection';
 import { pushPull, solidInfo } from './surface';
 import { scaling, translation } from './vec';
 
@@ -22,4 +23,11 @@ test('what arrives beside all else is laid down as it is, also mirrored; what to
   copyInto(target, box(), translation([0, 0, 1]));
   expect(solidInfo(target).edges).toBe(36 + 8);
   expect(new Set([...target.faces.values()].map(({ color }) => color))).toEqual(new Set([undefined, '#aa0000']));
+});
+
+test('everything but a face and its border is hidden, once', () => {
+  const def = box();
+  const [id] = def.faces.keys();
+  expect([1, 2].map(() => isolateSel(def, [{ t: 'f', id }]))).toEqual([13, 0]);
+  expect([...def.edges.values()].filter(({ hidden }) => !hidden)).toHaveLength(4);
 });

@@ -162,4 +162,18 @@ export function connected(def: Def, sel: readonly Item[]): Item[] {
   return [...faces.map(([id]): Item => ({ t: 'f', id })), ...[...edges].map((id): Item => ({ t: 'e', id }))];
 }
 
+/// Hides everything else, and gives how many things that were.
+export function isolateSel(def: Def, sel: readonly Item[]): number {
+  const kept = new Set(sel.flatMap((item) => (item.t === 'f' ? faceWithEdges(def, item.id) : [item])).map((item) => signature([item])));
+  let count = 0;
+  for (const [kind, list] of [['e', def.edges], ['f', def.faces], ['i', def.insts]] as const) {
+    for (const [id, each] of list) {
+      if (each.hidden || kept.has(`${kind}${id}`)) continue;
+      each.hidden = true;
+      count++;
+    }
+  }
+  return count;
+}
+
 export { eRemove };
