@@ -21,6 +21,7 @@ interface Node {
 }
 
 const MOST = 150_000; // nodes of the grid on which the slopes are found
+const CLOSE = 2; // mm from a pad within which no slope ends
 const CREASE = 30; // mm by which the ground may bend between two nodes without a point of its own
 
 /// The ground with the pads graded in. A pad that reaches beyond the ground is left out.
@@ -156,20 +157,23 @@ function creases(nodes: ReadonlyMap<string, Node>, step: number): Node[] {
   });
 }
 
-/// Where a slope ends before it reaches the border of the changed area, which keeps off the pads.
+/// Where a slope ends before it reaches the border of the changed area, which keeps off the pads. A steep one ends close
+/// to its pad, like the ground above and below a retaining wall.
 function feet(ground: Surface, pads: readonly Pad[], rings: readonly Point[][], step: number): Node[] {
   return rings.flat().flatMap(([x, y]) => {
-    const near = pads.map(({ poly }) => nearestOn(poly, x, y)).sort((p, q) => Math.hypot(p[0] - x, p[1] - y) - Math.hypot(q[0] - x, q[1] - y))[0];
-    if (Math.hypot(near[0] - x, near[1] - y) > 1.6 * step) return [];
-    const at = (t: number) => gradedAt(ground, pads, 0, near[0] + (x - near[0]) * t, near[1] + (y - near[1]) * t);
-    let [low, high] = [0.01, 1];
+    const [near] = pads.map(({ poly, z }) => ({ at: nearestOn(poly, x, y), z })).sort((p, q) => Math.hypot(p.at[0] - x, p.at[1] - y) - Math.hypot(q.at[0] - x, q.at[1] - y));
+    const [nx, ny] = near.at;
+    const far = Math.hypot(nx - x, ny - y);
+    if (far > 1.6 * step) return [];
+    const at = (t: number) => gradedAt(ground, pads, 0, nx + (x - nx) * t, ny + (y - ny) * t);
+    let [low, high] = [CLOSE / far, 1];
     if (!at(low) || at(0.98)) return [];
-    for (let round = 0; round < 16; round++) {
+    for (let round = 0; round < 20; round++) {
       const t = (low + high) / 2;
       if (at(t)) low = t;
       else high = t;
     }
-    const foot = low > 0.05 ? at(low) : null;
-    return foot ? [foot] : [];
+    const foot = at(low);
+    return foot && Math.abs(foot.z - near.z) > CREASE ? [foot] : [];
   });
 }

@@ -117,6 +117,17 @@ test.each([
   expect(sum / changed).toBeLessThan(10);
 });
 
+test('the edge of a steep pad stands like a retaining wall, and the ground beside it stays', () => {
+  const ground = buildSurface([0, 0, 0, 48_000, 0, 6000, 48_000, 48_000, 9000, 0, 48_000, 2000]);
+  const finished = graded(ground, [{ poly: house, z: 3500, slope: 0.1 }]);
+  sound(finished);
+  for (let i = 0; i < 4000; i++) {
+    const [x, y] = [14_000 + random() * 20_000, 13_000 + random() * 21_000];
+    const before = ground.elevationAt(x, y)!;
+    if (distance(house, x, y) > Math.abs(before - 3500) / 10 + 60) expect(Math.abs(finished.elevationAt(x, y)! - before)).toBeLessThan(100); // most where pad and ground are at one height
+  }
+});
+
 function distance(poly: readonly Point[], x: number, y: number): number {
   let within = false;
   let least = Infinity;

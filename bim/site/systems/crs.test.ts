@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it, test } from 'vitest';
-import { byCode, crsFromEntry, crsProblem, frame, gridOf, loadCatalog, lonLatOf, search, suggest, systemsIn } from './crs';
+import { byCode, crsFromEntry, crsProblem, frame, gridOf, loadCatalog, lonLatOf, METRES_PER, search, suggest, systemsIn, transformer } from './crs';
 import { addMine, fromRecord, modelSystem, parse, readMine, removeMine, sameCoordinates, systemFor, utmCode, type KeyValues } from './crs-pick';
 import { crsFromPrj } from './crs-prj';
 import type { SystemRecord } from './system';
@@ -35,6 +35,24 @@ describe('with the catalogue', () => {
     expect(Math.hypot(there[0] - grid[0], there[1] - grid[1])).toBeLessThan(near);
     const back = lonLatOf(system(code), there);
     expect(Math.hypot(back[0] - lonlat[0], back[1] - lonlat[1])).toBeLessThan(1e-6);
+  });
+
+  // worked examples that the keepers of the systems publish, with places in the system's own datum
+  const dms = (degrees: number, minutes: number, seconds: number) => degrees + minutes / 60 + seconds / 3600;
+  test.each([
+    ['a UTM zone', 28355, [dms(144, 25, 29.5244), -dms(37, 57, 3.7203)], [273741.297, 5796489.777]],
+    ['a transverse Mercator grid', 27700, [0.5, 50.5], [577274.99, 69740.5]],
+    ['an oblique stereographic grid', 28992, [6, 53], [196105.283, 557057.739]],
+    ['an oblique Mercator grid', 29873, [dms(115, 48, 19.8196), dms(5, 23, 14.1129)], [679245.73, 596562.78]],
+    ['an oblique conic grid', 5514, [dms(16, 50, 59.179), dms(50, 12, 32.442)], [-568990.995, -1050538.63]],
+    ['a conic grid', 24200, [-dms(76, 56, 37.26), dms(17, 55, 55.8)], [255966.58, 142493.51]],
+    ['a conic grid in feet', 32040, [-96, 28.5], [2963503.91, 254759.8]],
+    ['an equal-area grid', 3035, [5, 50], [3962799.45, 2999718.85]],
+  ] as const)('%s is right to the centimetre', (_, code, lonlat, grid) => {
+    const { proj4, unit } = system(code);
+    const datum = proj4.split(' ').filter((part) => /^\+(ellps|towgs84)=/.test(part)).join(' ');
+    const there = transformer({ proj4: `+proj=longlat ${datum}` }, { proj4 })(lonlat[0], lonlat[1]);
+    expect(Math.hypot(there[0] - grid[0], there[1] - grid[1]) * METRES_PER[unit as keyof typeof METRES_PER]).toBeLessThan(0.01);
   });
 
   test.each([

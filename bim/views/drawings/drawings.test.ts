@@ -50,6 +50,12 @@ test('a body whose top has another colour than its sides is cut as one', () => {
   expect(cuts.map(({ loops }) => loops.map((loop) => Math.abs(polygonArea(loop))))).toEqual([[500_000]]);
 });
 
+test('a tree in the cut is drawn whole, behind it', () => {
+  const view = projectView([{ ...box(1, [0, 0, 0], [3000, 3000, 5000]), cls: 'IfcGeographicElement' }], { dir: [0, 1], cut: { o: [0, 1000] } });
+  expect(view.cuts).toEqual([]);
+  expect(drawn(view)).toEqual(frameOfBox(0, 0, 3000, 5000));
+});
+
 describe('clipping', () => {
   const tri = [0, 0, 0, 10, 0, 10, 0, 10, 20];
   test.each([

@@ -47,6 +47,16 @@ const GROUND = 12_000; // mm: what is wider is no tree
 export const isGround = ({ cls, loops }: Pick<CutFace, 'cls' | 'loops'>): boolean =>
   /^Ifc(GeographicElement|Site)$/.test(cls) && loops.some((loop) => Math.max(...loop.map(([x]) => x)) - Math.min(...loop.map(([x]) => x)) > GROUND);
 
+const LOW = 1000; // mm: what is lower lies on the ground
+
+/// A tree in the cut is drawn whole, as nobody saws through it: its near half is pressed back behind the cut.
+function wholeTree(cls: string, tris: Float64Array): boolean {
+  const { x0, x1, y0, y1, d0, d1 } = spanOf(tris);
+  if (cls !== 'IfcGeographicElement' || d0 >= 0 || d1 <= 0 || x1 - x0 > GROUND || y1 - y0 < LOW) return false;
+  for (let at = 2; at < tris.length; at += 3) tris[at] = ((tris[at] - d0) * d1) / (d1 - d0);
+  return true;
+}
+
 export interface ProjectedView {
   lines: Seg[]; // with the element key
   cuts: CutFace[]; // the strongest last
@@ -156,7 +166,7 @@ export function* projecting(elements: Iterable<ElementTris>, request: ViewReques
   for (const { key, cls, tris: own, parts } of elements) {
     if (!inReach.has(key)) continue;
     const tris = toView(own);
-    if (cut) {
+    if (cut && !wholeTree(cls, tris)) {
       const loops = cutLoops(tris, parts);
       if (loops.length) {
         cuts.push({ key, cls, loops: loops.map(pointsOfLoop), element: { priority: priorities?.own.get(key), category: categoryOfClass(cls), typeKey: priorities?.typeOf.get(key) } });
