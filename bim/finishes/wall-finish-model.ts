@@ -2,7 +2,7 @@
 /// so that other programs and the 3D view have them too.
 
 import { loopAt } from '../../base/loops';
-import { along, cross, dot, sub, type Point } from '../../base/plane';
+import { along, cross, dot, inPolygon, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { steps } from '../model/following';
 import { deducts, type MethodRule } from '../model/measuring/methods';
@@ -63,12 +63,21 @@ export const wallFinishOp = (change: (doc: WallFinishesDoc, w: ModelWriter) => W
 
 // Faces
 
+/// A room along a face, from station to station.
+export interface FaceRoom {
+  name: string;
+  guid: string;
+  s0: number;
+  s1: number;
+}
+
 export interface FinishedWall {
   wall: Wall;
   name: string;
   openings: { id: string; rect: FaceRect }[]; // on either face
   extent: Record<Side, readonly [number, number]>;
-  room: Record<Side, { name: string; guid: string } | null>; // what each face looks into; null outside
+  room: Record<Side, { name: string; guid: string } | null>; // what the middle of each face looks into; null outside
+  rooms: Record<Side, FaceRoom[]>; // all along it
 }
 
 /// The straight walls with what their faces are like, all or some of them.
@@ -88,15 +97,27 @@ export function wallRows(w: ModelWriter, only?: ReadonlySet<string>): FinishedWa
       const before: Point = along(along(origin, dir, (extent[0] + extent[1]) / 2), normal, 50);
       const loop = loopAt([...loops.rooms], before);
       const room = (loop && rooms.find(({ seed }) => loopAt([loop], seed))) ?? imported(before);
-      return [face, { extent, room: room ? { name: `${room.number} ${room.name}`.trim(), guid: room.guid } : null }] as const;
+      const named = (found: { number: string; name: string; guid: string }) => ({ name: `${found.number} ${found.name}`.trim(), guid: found.guid });
+      const beside = loops.rooms.flatMap(({ poly }) =>
+        poly.flatMap((a, i): [number, number][] => {
+          const ends = [a, poly[(i + 1) % poly.length]].map((p) => sub(p, origin));
+          const [s0, s1] = ends.map((p) => dot(p, dir)).sort((p, q) => p - q);
+          return s1 - s0 > 1 && ends.every((p) => Math.abs(cross(dir, p)) < 1) ? [[s0, s1]] : [];
+        }).flatMap(([s0, s1]) => {
+          const own = rooms.find(({ seed }) => inPolygon(poly, seed));
+          return own ? [{ ...named(own), s0, s1 }] : [];
+        }),
+      );
+      return [face, { extent, room: room ? named(room) : null, rooms: beside.sort((p, q) => p.s0 - q.s0) }] as const;
     });
-    const of = Object.fromEntries(sides) as Record<Side, { extent: readonly [number, number]; room: FinishedWall['room'][Side] }>;
+    const of = Object.fromEntries(sides) as Record<Side, { extent: readonly [number, number]; room: FinishedWall['room'][Side]; rooms: FaceRoom[] }>;
     return {
       wall,
       name: [wall.mark, wall.name].find(Boolean) || wall.typeName,
       openings: open.filter(({ wallGuid }) => wallGuid === wall.guid).map(({ guid, offset, width, sill, height }) => ({ id: guid, rect: { s0: offset, s1: offset + width, v0: sill - wall.baseOffset, v1: sill - wall.baseOffset + height } })),
       extent: { left: of.left.extent, right: of.right.extent },
       room: { left: of.left.room, right: of.right.room },
+      rooms: { left: of.left.rooms, right: of.right.rooms },
     };
   });
 }
@@ -141,6 +162,9 @@ export const netRects = ({ rect, holes, lost }: Pick<Surface, 'rect' | 'holes' |
 /// Where tiles may begin: the openings by their GlobalIds.
 export const openingRects = ({ row }: Pick<Surface, 'row'>): Map<string, FaceRect> => new Map(row.openings.map(({ id, rect }) => [id, rect]));
 
+/// The room that the middle of a zone looks into.
+const roomOf = ({ row, face, rect }: Pick<Surface, 'row' | 'face' | 'rect'>) => row.rooms[face].find(({ s0, s1 }) => (rect.s0 + rect.s1) / 2 >= s0 && (rect.s0 + rect.s1) / 2 <= s1) ?? row.room[face];
+
 export function wallFinishRows(doc: WallFinishesDoc, w: ModelWriter): FinishRow[] {
   if (!doc.faces.length) return [];
   const walls = wallRows(w, new Set(doc.faces.map(({ wall }) => wall)));
@@ -151,7 +175,7 @@ export function wallFinishRows(doc: WallFinishesDoc, w: ModelWriter): FinishRow[
     const thickness = type.layers.reduce((sum, layer) => sum + layer.thickness, 0);
     const finish = type.layers.filter(({ role }) => role === 'finish').reduce((sum, layer) => sum + layer.thickness, 0);
     return {
-      zone: zone.id, type: type.id, typeName: type.name, finishKind: type.kind, room: row.room[face]?.name ?? '', space: row.room[face]?.guid ?? '', wall: row.wall.guid, wallName: row.name, face,
+      zone: zone.id, type: type.id, typeName: type.name, finishKind: type.kind, room: roomOf(surface)?.name ?? '', space: roomOf(surface)?.guid ?? '', wall: row.wall.guid, wallName: row.name, face,
       net, volume: net * thickness, thickness, lost, tiles,
       layers: type.layers.map((layer) => ({ ...layer, volume: net * layer.thickness })),
       materials: tiles && type.tile ? tileMaterials(tiles, type.tile, finish) : null,

@@ -15,7 +15,7 @@ import { cubic, wallSchedules } from './finish-schedules-ui';
 import { freshId, offeredFinishes } from './project-finishes';
 import { typeOfFinish } from './room-finishes';
 import { rectArea } from './tiles';
-import { colourOf, netRects, readWallFinishes, surfaces, wallFinishOp, wallFinishRows, wallRows, type FinishedWall } from './wall-finish-model';
+import { colourOf, netRects, readWallFinishes, surfaces, wallFinishOp, wallFinishRows, wallRows, type FaceRoom, type FinishedWall } from './wall-finish-model';
 import { byFinish, withoutZone, withType, withZone, withZoneMoved, type WallFinishesDoc, type Zone } from './wall-finishes';
 import './finishes.css';
 
@@ -28,6 +28,7 @@ export function createWallFinishes(app: HalvynContext): { element: HTMLElement; 
   let seen = false;
   let tab: (typeof TABS)[number] = 'face';
   let face: Side | null = null; // the side that somebody chose; else the one towards a room
+  let room = ''; // GlobalId of the one that somebody chose, of several along a face
   let up: number | null = null; // how high the next zone goes; null to the top
   let note = '';
   const body = h('div', { class: 'wall-finishes-body' });
@@ -76,11 +77,17 @@ export function createWallFinishes(app: HalvynContext): { element: HTMLElement; 
     const doc = readWallFinishes(kit().writer());
     const zones = surfaces({ ...doc, faces: doc.faces.filter((each) => each.wall === wall.guid && each.face === side) }, [row]);
     const choices = finishChoices(kit());
-    const sides = h('span', { class: 'segments' }, (['left', 'right'] as const).map((each) =>
-      h('button', { type: 'button', 'aria-pressed': String(each === side), onclick: () => {
+    // a wall that several rooms share is covered in one of them
+    const shared = (each: Side): (FaceRoom | null)[] => (row.rooms[each].length > 1 ? row.rooms[each] : [null]);
+    const part = shared(side).find((each) => each?.guid === room) ?? shared(side).find((each) => each?.guid === row.room[side]?.guid) ?? shared(side)[0];
+    const sides = h('span', { class: 'segments' }, (['left', 'right'] as const).flatMap((each) => shared(each).map((own) => {
+      const name = (own ?? row.room[each])?.name;
+      return h('button', { type: 'button', 'aria-pressed': String(each === side && own === part), onclick: () => {
         face = each;
+        room = own?.guid ?? '';
         draw();
-      } }, row.room[each] ? t('evfin.side.room', { room: row.room[each].name }) : t('evfin.side.out'))));
+      } }, name ? t('evfin.side.room', { room: name }) : t('evfin.side.out'));
+    })));
     const small = (name: string, sign: string, run: () => void, off = false) => h('button', { type: 'button', class: 'icon-button small', disabled: off, 'aria-label': t(name), 'data-tip': t(name), onclick: run }, icon(sign, 'small'));
     const line = ({ zone, rect, lost, type, ...surface }: (typeof zones)[number], at: number) =>
       h('li', { class: 'item' },
@@ -97,7 +104,7 @@ export function createWallFinishes(app: HalvynContext): { element: HTMLElement; 
       return change((now) => {
         const taken = now.faces.flatMap((each) => each.zones.map(({ id }) => id));
         const whole = up === null;
-        const zone: Zone = { id: freshId(taken, 'zone'), name: t('evfin.zone.name', { n: zones.length + 1 }), kind: whole ? 'full' : 'wainscot', type: finish.id, anchor: 'fill', d0: 0, d1: 0, v0: 0, v1: up ?? wall.height, top: whole };
+        const zone: Zone = { id: freshId(taken, 'zone'), name: t('evfin.zone.name', { n: zones.length + 1 }), kind: !whole ? 'wainscot' : part ? 'custom' : 'full', type: finish.id, ...(part ? { anchor: 'a', d0: part.s0, d1: part.s1 } : { anchor: 'fill', d0: 0, d1: 0 }), v0: 0, v1: up ?? wall.height, top: whole };
         return withZone(now.types.some(({ id }) => id === finish.id) ? now : withType(now, typeOfFinish(finish)), wall.guid, side, zone);
       });
     };

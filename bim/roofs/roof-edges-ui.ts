@@ -33,7 +33,7 @@ export function edgesSection(kit: DrawKit, roof: Roof): SectionContent | null {
   if (!placed || roof.shape?.kind === 'barrel') return null;
   const { poly } = placed.outline;
   const refused = () => status(t('model.err.length'), true);
-  const row = (edge: EdgeKind, i: number): HTMLElement => {
+  const line = (edge: EdgeKind, i: number): HTMLElement => {
     const own = parseEdges(roof.edges).get(edge.key);
     const set = (changes: Partial<EdgeSetting>) => setEdge(kit, placed, edge, { kind: edge.kind, ...own, ...changes });
     const long = lenMark(distance(poly[i], poly[(i + 1) % poly.length]), units);
@@ -47,9 +47,12 @@ export function edgesSection(kit: DrawKit, roof: Roof): SectionContent | null {
       return status(t('model.err.pitch'), true);
     } });
     const overhang = edge.kind === 'none' ? h('span') : lengthInput(edge.overhang, `edgeover${i}`, (mm) => set({ overhang: mm }), { zero: true, label: name('roof.overhang'), refused });
-    return h('li', null, h('b', { 'data-tip': long }, String(i + 1)), kind, pitch, overhang);
+    const row = h('li', null, h('b', { 'data-tip': long }, String(i + 1)), kind, pitch, overhang);
+    // the panel, drawn anew after a change, puts the focus back by this
+    for (const field of row.querySelectorAll<HTMLElement>('select, input')) field.dataset.row = `roof-edges|${field.ariaLabel}`;
+    return row;
   };
   const kinds = edgeKinds(poly, loopsOf(placed.wallsLv.id).walls, roof);
   const heads = ['roof.edge', 'roof.pitch', 'roof.overhang'].map((key) => h('span', null, t(key)));
-  return { id: 'Orvane_RoofEdges', title: t('roof.edges'), element: h('ul', { class: 'roof-edges' }, h('li', { class: 'muted', 'aria-hidden': 'true' }, h('span'), heads), kinds.map(row)) };
+  return { id: 'Orvane_RoofEdges', title: t('roof.edges'), element: h('ul', { class: 'roof-edges' }, h('li', { class: 'muted', 'aria-hidden': 'true' }, h('span'), heads), kinds.map(line)) };
 }

@@ -1,4 +1,4 @@
-/// A roof with the walls under its gables going up to it, as one undo step.
+/// A roof with the walls under its gables, and under sides of another pitch, going up to it, as one undo step.
 
 import { refuse } from '../../base/refusal';
 import { isPinned } from '../model/pins';
@@ -9,7 +9,8 @@ import { op } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
 import { readLevels } from '../model/levels';
 import { loopReader } from '../walls/loops/storey-loops';
-import { edgeKinds } from './roof-edges';
+import { edgeKinds, type EdgeKind } from './roof-edges';
+import './roof-surfaces'; // what the walls go up to
 import { addRoof, placedRoof, readRoofs, type NewRoof, type Roof } from './roofs';
 
 export const placeRoofOnWalls = (spec: NewRoof) =>
@@ -33,9 +34,11 @@ function closeGables(w: ModelWriter, roof: Roof): void {
   const placed = placedRoof(roof, levels, loopsOf);
   if (!placed) return;
   const edges = edgeKinds(placed.outline.poly, loopsOf(placed.wallsLv.id).walls, roof);
-  const gables = new Set(edges.flatMap(({ kind, wall }) => (kind === 'gable' && wall ? [wall] : [])));
+  // the eaves are level, so a side that rises otherwise than the roof passes its wall lower or higher
+  const apart = (edge: EdgeKind) => edge.kind === 'pitch' && !roof.shape && ((edge.pitch ?? roof.pitch) !== roof.pitch || edge.overhang !== roof.overhang);
+  const reaching = new Set(edges.flatMap((edge) => (edge.wall && (edge.kind === 'gable' || apart(edge)) ? [edge.wall] : [])));
   // those that somebody shaped, or that go up to something else already, stay as they are
-  const walls = readWalls(w).filter(({ guid, shape, foreign, id }) => gables.has(guid) && !shape?.attachTop && !shape?.profile?.top && !foreign && !isPinned(w, id));
+  const walls = readWalls(w).filter(({ guid, shape, foreign, id }) => reaching.has(guid) && !shape?.attachTop && !shape?.profile?.top && !foreign && !isPinned(w, id));
   for (const wall of walls) applyShape(w, wall, { attachTop: roof.guid });
   for (const storey of new Set(walls.map((wall) => wall.storey))) regenWalls(w, storey);
 }

@@ -17,7 +17,7 @@ import { faceHeight, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
 import { placeRoofOnWalls } from './roof-on-walls';
 import { readShape } from './roof-shape';
-import { placeRoof, planOf, placedRoof, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
+import { placeRoof, planOf, placedRoof, readRoofs, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
 
 const [roofIcon] = iconNames('roof');
 const PRESETS: readonly RoofPreset[] = ['gable-short', 'gable-long', 'hip', 'shed'];
@@ -82,15 +82,15 @@ function showRoof(overlay: OverlayRecord, plan: BuiltRoof): void {
   overlay.lines.push(...ridgeLines(plan.faces));
 }
 
-/// The roofs that the walls of the storey shown carry, and turning the edges of a picked one.
+/// The roofs that stand in the storey shown or on its walls, and turning the edges of a picked one.
 export function roofPicture(kit: () => DrawKit): DrawExtension {
   const roofs = reading(
     kit,
     (w, level): PlacedRoof[] => {
       const levels = readLevels(w);
-      const over = roofsOver(w, level, levels);
-      const loops = over.length ? kit().loopsOf(level) : null;
-      return loops ? over.flatMap((roof) => placedRoof(roof, levels, () => loops) ?? []) : [];
+      const own = readRoofs(w, level);
+      const over = roofsOver(w, level, levels).filter(({ id }) => !own.some((roof) => roof.id === id));
+      return [...own, ...over].flatMap((roof) => placedRoof(roof, levels, kit().loopsOf) ?? []);
     },
     [],
   );
@@ -105,7 +105,8 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
     tools: [],
     scene(scene) {
       const { kb, S } = kit();
-      for (const { roof, plan } of roofs()) {
+      for (const { roof, plan, wallsLv } of roofs()) {
+        if (wallsLv.id !== S.level) continue; // seen from above
         if (roof.storey === S.level && scene.cut.some(({ key }) => key === kb + roof.id)) continue;
         const eaves = plan.eave.map((p, i) => [...p, ...plan.eave[(i + 1) % plan.eave.length]]);
         scene.symbols.push({ key: kb + roof.id, dashed: eaves, pickLines: eaves, roof: true });
@@ -116,7 +117,7 @@ export function roofPicture(kit: () => DrawKit): DrawExtension {
       const found = picked();
       const at = found ? edges(found).findIndex((middle) => distance(middle, p) <= kit().pv.pxToMm(REACH)) : -1;
       if (!found || at < 0) return false;
-      const now = edgeKinds(found.outline.poly, kit().S.loops!.walls, found.roof);
+      const now = edgeKinds(found.outline.poly, kit().loopsOf(found.wallsLv.id)!.walls, found.roof);
       setEdge(kit(), found, now[at], { kind: now[at].kind === 'gable' ? 'pitch' : 'gable' });
       return true;
     },

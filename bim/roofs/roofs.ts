@@ -103,7 +103,7 @@ export interface PlacedRoof {
 
 /// The plan of a roof as the walls under it stand now, or null. The walls reach halfway into the roof; at the height of
 /// its upper face their outer edge would show.
-export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (storey: number) => StoreyLoops): PlacedRoof | null {
+export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (storey: number) => StoreyLoops | null): PlacedRoof | null {
   const wallsLv = levels.find(({ guid }) => guid === roof.walls);
   const loops = wallsLv && loopsOf(wallsLv.id);
   const outline = loops && loopAt(loops.outlines, roof.seed);

@@ -6,7 +6,7 @@ import { addElement, setBody } from '../../write/elements';
 import { addFloorOpening, placeDrawnFloor } from '../../floors/floor-ops';
 import { readDrawnFloors } from '../../floors/drawn-floors';
 import { readLevels } from '../../model/levels';
-import { placeRoof } from '../../roofs/roofs';
+import { placeRoofOnWalls } from '../../roofs/roof-on-walls';
 import { nameRoom } from '../../spaces/room-ops';
 import { readRooms } from '../../spaces/spaces';
 import * as engine from '../../ifc/engine';
@@ -159,9 +159,8 @@ export async function buildSampleHouse(): Promise<Uint8Array> {
   const hole: Point[] = [[STAIR.x, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, STAIR.y + 2 * GOING], [STAIR.x + STAIR.width + 50, top], [STAIR.x, top]];
   run(addFloorOpening(readDrawnFloors(writer(), upper.id)[0].guid, hole));
   run(op((w) => stair(w, ground.id)));
-  run(placeRoof({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: PITCH, overhang: 600, plate: HEIGHTS[1] + SEAT }));
+  run(placeRoofOnWalls({ storey: upper.guid, seed: [WIDE / 2, DEEP / 2], preset: 'gable-short', pitch: PITCH, overhang: 600, plate: HEIGHTS[1] + SEAT }));
 
-  for (const x of [0, WIDE - THICK]) run(op((w) => gable(w, levels[2].id, x)));
   run(op((w) => tree(w, ground.id, -2600, -1500)));
 
   for (const [at, level] of [ground, upper].entries()) {
@@ -204,17 +203,6 @@ function paintAll(w: ModelWriter) {
   for (const floor of readDrawnFloors(w)) paint(w, floor.id, floor.points.every(([, y]) => y <= 0) && floor.points.some(([x]) => x < 1000) ? WOOD : STONE);
   for (const id of w.index.ofType('IFCROOF')) paint(w, id, TILES);
   for (const id of w.index.ofType('IFCSTAIR')) paint(w, id, WOOD);
-}
-
-/// The triangle of wall under the roof at one of its ends.
-function gable(w: ModelWriter, storey: number, x: number) {
-  const slope = Math.tan((PITCH * Math.PI) / 180);
-  const below = 250 * Math.hypot(1, slope) - SEAT; // by which the roof's underside passes under the top outer edge of the walls
-  const eave = below / slope;
-  // drawn across the house: the profile's x runs along y, its y upwards
-  const frame = w.axisFrame([x, 0, 0], [1, 0, 0], [0, 1, 0]);
-  const solid = w.extrudeAt(w.profile([[eave, 0], [DEEP - eave, 0], [DEEP / 2, (DEEP / 2) * slope - below]]), frame, THICK);
-  return thing(w, storey, 'IFCWALL', 'Gable', PLASTER, [solid]);
 }
 
 function tree(w: ModelWriter, storey: number, x: number, y: number) {
