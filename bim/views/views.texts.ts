@@ -225,7 +225,7 @@ export default texts({
   'res.sec.line': 'Section line',
   'res.sec.marker': 'Elevation marker',
   'interior.views': 'Elevations of a room',
-  'interior.tip': 'Makes a view of each wall of a room, seen from inside.',
+  'interior.tip': 'Interior elevations: makes a view of each wall of a room, seen from inside.',
   'interior.hint': 'Click a room.',
   'interior.none': 'There is no room here.',
   'interior.room': 'Room {number}',

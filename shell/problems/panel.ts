@@ -164,7 +164,7 @@ export function createProblemsPanel({ store }: Problems, show: (about: NonNullab
       };
       field.onblur = back;
       button.onpointerdown = (event) => event.preventDefault(); // the field keeps the focus
-      button.onclick = ({ detail }) => detail < 2 && accepted(); // not by a double click, which leaves no time to type
+      button.onclick = ({ detail }) => void (detail < 2 && accepted()); // a double click leaves no time to type
       button.previousElementSibling?.after(field);
       field.focus();
     };

@@ -29,6 +29,8 @@ export default texts({
   'tip.wall.opening': 'Cuts a hole without a door or window into a wall.',
   'tip.wall.niche': 'Cuts a niche into one side of a wall.',
   'tip.wall.dimension': 'Shows the distance between two walls. A typed value moves the second one.',
+  'tip.roof.place': 'Puts a roof with gables, hips or one pitch over the building. Each edge can have its own pitch afterwards.',
+  'tip.stair.draw': 'Draws a stair to the next level: straight, with landings or winders, curved or as a spiral.',
   'tip.roof.window': 'Sets a window into the side of a roof.',
   'tip.roof.dormer': 'Puts a dormer with its window onto a side of a roof.',
   'tip.roof.gutter': 'Hangs gutters and downpipes under the eaves of a roof.',

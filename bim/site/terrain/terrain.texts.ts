@@ -2,7 +2,7 @@ import { texts } from '../../../base/texts';
 
 export default texts({
   'res.terrain': 'Terrain',
-  'res.terrain.tip': 'The ground from spot heights that you set, or from a file of the surveyor.',
+  'res.terrain.tip': 'The ground from spot heights that you set, or from a file of the surveyor: CSV, DXF, LandXML, GeoTIFF.',
   'res.pad': 'Building pad',
   'res.pad.tip': 'A level platform round a building. It follows the walls.',
   'res.paving': 'Paving',
