@@ -18,7 +18,7 @@ import { areaLoops, readAreas, writeArea } from './areas';
 import { followWalls, readBounds, SCHEMES, type Bound } from '../walls/loops/bounds';
 import { noteDerived } from './derived-at';
 import { followImported, roomsCutOff } from './follow-imported';
-import { foreignRooms } from './foreign-rooms';
+import { foreignRooms, importedRooms } from './foreign-rooms';
 import { wallsAround } from './space-boundaries';
 import { nameSpace } from '../write/space-line';
 import { addSpace, openSpace, readRooms, roomContext, roomOutline, spaceFacts, writeSpace, type LevelPair, type Room, type RoomContext } from './spaces';
@@ -146,7 +146,7 @@ export const updateDerived = (w: ModelWriter, guid: string, changes: DerivedChan
 
 addLaid<Room, { number?: string; name?: string }>({ kind: 'room', read: readRooms, change: (w, { id }, changes) => renameRoom(w, id, changes) });
 ofStorey.push(syncDerived);
-roomReaders.push(readRooms);
+roomReaders.push(readRooms, importedRooms);
 
 export function renameRoom(w: ModelWriter, id: number, changes: { number?: string; name?: string }): void {
   nameSpace(w, id, changes);

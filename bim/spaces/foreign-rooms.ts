@@ -5,6 +5,7 @@ import { labelPoint, type PlanLoop } from '../../base/loops';
 import { centroidOf, inPolygon, polygonArea, type Point } from '../../base/plane';
 import { itemMesh } from '../ifc/geometry/items';
 import { apply } from '../ifc/geometry/math';
+import type { NamedRoom } from '../walls/loops/named-rooms';
 import type { ModelWriter } from '../write/writer';
 import { AREA_PSET } from './areas';
 import { spacesOf } from '../write/space-line';
@@ -34,6 +35,15 @@ export function foreignSpaces(w: ModelWriter, storey: number, known: ReadonlySet
   return spacesOf(w, storey)
     .map(({ id }) => id)
     .filter((id) => !known.has(id) && w.read.r(id, 'Representation') !== undefined && !w.defs(id).some(({ def }) => own.has(w.psetName(def))));
+}
+
+/// Their names, each with a place in the room.
+export function importedRooms(w: ModelWriter, storey: number): NamedRoom[] {
+  return foreignSpaces(w, storey).flatMap((id) => {
+    const [largest] = trianglesFromAbove(w, storey, id).sort((a, b) => Math.abs(polygonArea(b)) - Math.abs(polygonArea(a)));
+    const text = (attribute: string) => w.read.str(w.read.a(id, attribute)) ?? '';
+    return largest ? [{ guid: text('GlobalId'), number: text('Name'), name: text('LongName') || text('Name'), seed: centroidOf(largest) }] : [];
+  });
 }
 
 /// A space's faces in the storey's plan.

@@ -1,12 +1,14 @@
-/// Naming and numbering rooms by clicking them. A click also tells how large the room is.
+/// Naming and numbering rooms by clicking them. A click also tells how large the room is. A name that stands in the
+/// options bar goes to the rooms clicked next; one typed after a click goes to the room just clicked.
 
+import type { Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import { fmtArea, fmtVolMm3 } from '../../shell/units/display';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { lenMark } from '../core/units';
-import { createOptions, fieldsOf } from '../plan/tools/options-ui';
+import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
-import { nameRoom, placeRoom } from './room-ops';
+import { nameImported, nameRoom, placeRoom } from './room-ops';
 import { measureRoom, nextRoomNumber } from './room-tools';
 import { roomUnder, type RoomHere, type Spaces } from './rooms-here-ui';
 
@@ -15,10 +17,18 @@ const [roomIcon] = iconNames('room');
 export function roomTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
   const settings = { name: '', number: '' };
   const { t } = kit();
+  let nameless: Point | null = null; // where a room was clicked while no name stood in the options bar
   const options = createOptions(kit, () => {
     const { text } = fieldsOf(settings);
-    return [text('name', t('room.name'), t('spaces.name.any')), text('number', t('room.number'), '1')];
+    const name = (value: string) => {
+      const { room } = nameless ? roomUnder(kit(), spaces(), nameless) : {};
+      if (room && value) rename(room, { name: value });
+      else settings.name = value;
+    };
+    return [{ ...text('name', t('room.name'), t('spaces.name.any')), set: name } as OptionField, text('number', t('room.number'), '1')];
   });
+  const rename = ({ guid, imported }: Pick<RoomHere, 'guid' | 'imported'>, changes: { name?: string; number?: string }) =>
+    kit().commit((imported ? nameImported : nameRoom)(guid, changes), { label: changes.name || t('room'), verb: t('model.verb.changed') });
   const tell = ({ number, name, loop, height }: Pick<RoomHere, 'number' | 'name' | 'loop' | 'height'>) => {
     const { units, status } = kit();
     const { area, perimeter, volume } = measureRoom(loop, height);
@@ -39,18 +49,18 @@ export function roomTool(kit: () => DrawKit, spaces: Spaces): DrawExtension {
       const { room, loop } = roomUnder(kit(), spaces(), p);
       if (!level || (!room && !loop)) return status(t('spaces.room.open'), true);
       const changes = Object.fromEntries(Object.entries(settings).filter(([, value]) => value));
-      const changed = !room || (!room.imported && Object.keys(changes).length > 0);
+      const changed = !room || Object.keys(changes).length > 0;
       let id = room?.id;
       if (changed) {
-        const operation = room ? nameRoom(room.guid, changes) : placeRoom({ storey: level.guid, seed: p, ...changes });
-        const done = commit(operation, { label: changes.name || t('room'), verb: t(room ? 'model.verb.changed' : 'model.verb.placed') });
+        const done = room ? rename(room, changes) : commit(placeRoom({ storey: level.guid, seed: p, ...changes }), { label: changes.name || t('room'), verb: t('model.verb.placed') });
         if (!done) return undefined;
         id = done.id!;
         settings.number = nextRoomNumber(settings.number);
         options.refresh();
       }
       select([kb + id!]);
-      if (room?.imported && Object.keys(changes).length) return status(t('spaces.room.imported'), true);
+      nameless = settings.name ? null : p;
+      if (nameless) options.element.querySelector<HTMLElement>('[data-option=name] input')?.focus();
       return tell({ number: '', name: '', height: level.height, ...room, ...(changed ? changes : {}), loop: room?.loop ?? loop! });
     },
     show(overlay, p) {

@@ -29,7 +29,7 @@ export interface RoomHere extends TagTarget {
   guid: string;
   loop: Pick<PlanLoop, 'poly' | 'holes' | 'area' | 'perimeter'>;
   height: number; // up to its ceiling, mm
-  imported: boolean; // made by another program: measured and tagged, never renamed
+  imported: boolean; // made by another program: keeps its shape
 }
 
 /// All rooms of the storey shown. Those of other programs are taken as the plan draws them.

@@ -23,7 +23,6 @@ export default texts({
   'spaces.hint.areatag': 'Click where the tag of an area is to stand.',
   'spaces.hint.taglike': 'Click the tag that the others are to be like.',
 
-  'spaces.room.imported': 'This room came with the file. Its name and number can be changed in its properties.',
   'spaces.room.open': 'No walls close a room here.',
   'spaces.room.picked': '{name}: {area}, {perimeter} round, {volume}.',
   'spaces.area.have': '{name} measures this place already.',

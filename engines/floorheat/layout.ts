@@ -50,6 +50,7 @@ export interface HeatLoop {
 export interface HeatResult {
   loops: HeatLoop[];
   missed: string[]; // names of rooms without a loop
+  partly: string[]; // names of rooms that would have taken more loops
   low?: true; // the manifold hangs too low for the bends
 }
 
@@ -81,7 +82,7 @@ interface Laid {
 
 export function layLoops(ask: HeatAsk): HeatResult {
   const { manifold, radius, z } = ask;
-  if (manifold.outlets.some(({ flow, ret }) => Math.min(flow[2], ret[2]) < z + radius + 20)) return { loops: [], missed: ask.rooms.map(({ name }) => name), low: true };
+  if (manifold.outlets.some(({ flow, ret }) => Math.min(flow[2], ret[2]) < z + radius + 20)) return { loops: [], missed: ask.rooms.map(({ name }) => name), partly: [], low: true };
   const a = (manifold.rot * Math.PI) / 180;
   const [c, s] = [Math.cos(a), Math.sin(a)];
   const home = ([x, y]: readonly number[]): Point => [(x - manifold.x) * c + (y - manifold.y) * s, (y - manifold.y) * c - (x - manifold.x) * s];
@@ -212,8 +213,9 @@ function openCells(ask: HeatAsk, room: HeatRoom, weave: Weave, taken: ReadonlySe
   return open;
 }
 
-/// Rooms taken apart into as many coils as the longest loop allows. Each is a band of squares.
-function partsOf(ask: HeatAsk, room: number, field: Field): Part[] {
+/// Rooms taken apart into as many coils as the longest loop allows. Each is a band of squares. Where a way to the
+/// manifold turned out longer than expected, a smaller share of that length is used.
+function partsOf(ask: HeatAsk, room: number, field: Field, share: number): Part[] {
   const { poly } = ask.rooms[room];
   const [x0, y0, x1, y1] = boundsOf(poly);
   const c = ask.clearance;
@@ -224,7 +226,7 @@ function partsOf(ask: HeatAsk, room: number, field: Field): Part[] {
   if (!coil) return [];
   // there and back, and the fan in front of the manifold
   const way = 2 * (Math.max(0, x0, -x1) + Math.max(0, y0 - lanes(ask).y, lanes(ask).y - y1)) + 3000;
-  const count = Math.max(1, Math.ceil(lengthOfCoil(coil) / Math.max(20_000, ask.maxLength - way)));
+  const count = Math.max(1, Math.ceil(lengthOfCoil(coil) / Math.max(20_000, share * ask.maxLength - way)));
   const order = [...cells].sort((a, b) => (axis === 0 ? (a % weave.nx) - (b % weave.nx) || a - b : a - b));
   return Array.from({ length: count }, (_, k) => order.slice(Math.round((k * order.length) / count), Math.round(((k + 1) * order.length) / count))).flatMap((own): Part[] => {
     const [most = []] = connected(weave, new Set(own));
@@ -375,10 +377,11 @@ function leftToRight(ask: HeatAsk, field: Field, parts: readonly Part[]): number
   });
 }
 
-function search(ask: HeatAsk): HeatResult {
+function search(ask: HeatAsk, share = 1): HeatResult {
   const field = fieldOf(ask);
   const free = ask.manifold.outlets.length;
-  let parts = ask.rooms.flatMap((_, i) => partsOf(ask, i, field));
+  let parts = ask.rooms.flatMap((_, i) => partsOf(ask, i, field, share));
+  const wanted = parts;
   // too few outlets: rooms with several loops lose the smallest of them first
   while (parts.length > free) {
     const of = (room: number) => parts.filter((part) => part.room === room).length;
@@ -403,6 +406,15 @@ function search(ask: HeatAsk): HeatResult {
     if (best.length === parts.length ? whole && walls < through : whole || more > 0) [best, through] = [loops, walls];
     if (whole && !walls) break;
   }
-  const got = new Set(best.map(({ room }) => room));
-  return { loops: best.sort((a, b) => a.outlet - b.outlet), missed: ask.rooms.filter(({ key }) => !got.has(key)).map(({ name }) => name) };
+  if (best.length < parts.length && parts.length < free && share > 0.7 && !ask.deadline?.()) {
+    const shorter = search(ask, share - 0.15);
+    if (rooms(shorter.loops) >= rooms(best) && heated(shorter.loops) > heated(best) + 1) return shorter;
+  }
+  const count = (key: string) => best.filter(({ room }) => room === key).length;
+  const names = (which: (key: string, i: number) => boolean) => ask.rooms.filter(({ key }, i) => which(key, i)).map(({ name }) => name);
+  return {
+    loops: best.sort((a, b) => a.outlet - b.outlet),
+    missed: names((key) => !count(key)),
+    partly: names((key, i) => count(key) > 0 && count(key) < wanted.filter(({ room }) => room === i).length),
+  };
 }

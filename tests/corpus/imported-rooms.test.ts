@@ -10,6 +10,7 @@ import { netArea } from '../../bim/spaces/follow-walls';
 import { importedShape } from '../../bim/spaces/imported-shape';
 import { storeyLoops } from '../../bim/walls/loops/storey-loops';
 import * as IfcEngine from '../../bim/ifc/engine';
+import { moveElements } from '../../bim/edit/transform/transform-ops';
 import { IfcEditor } from '../../bim/model/editor';
 import { squareMove } from '../../bim/walls/square';
 import { changeWall, changeWallsBy, drawWalls, removeWalls } from '../../bim/walls/wall-ops';
@@ -58,6 +59,9 @@ describe.runIf(hasData)('rooms of other programs', () => {
     expect(text()).toBe(original);
     editor.redo();
     expect(areas()['A102 Living Room']).toBe(28.62);
+    editor.undo();
+    editor.modelChange(moveElements([{ guid: w.guidOf(4598)!, dx: 200, dy: 0 }])); // by the tool, which leaves the wall its body
+    expect(Object.entries(areas()).filter(([name, area]) => area !== before[name])).toEqual(changed);
   });
 
   test('keep a body of faces when they follow', async () => {

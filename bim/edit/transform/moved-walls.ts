@@ -117,7 +117,7 @@ export function followNeighbours(w: ModelWriter, before: readonly Wall[], moved:
         ends[end] = besideMoved(old, now, other, end) ?? ends[end];
         continue;
       }
-      const met = other.joinOff?.[end] ? undefined : old.find((wall) => distance(wall.a, other[end]) <= TOUCHING || distance(wall.b, other[end]) <= TOUCHING || onBody(wall, other[end]));
+      const met = other.joinOff?.[end] ? undefined : old.find((wall) => distance(wall.a, other[end]) <= TOUCHING || distance(wall.b, other[end]) <= TOUCHING || onBody(wall, other[end], TOUCHING + slack(wall, other, u)));
       const there = met && now.get(met.guid);
       const at = there && meeting(there, other, end, u);
       if (at) ends[end] = at;
@@ -129,6 +129,9 @@ export function followNeighbours(w: ModelWriter, before: readonly Wall[], moved:
   }
   return changed;
 }
+
+/// A wall that comes in aslant touches a face with its corner, before its line is there.
+const slack = (wall: Wall, other: Wall, u: Point): number => (other.t / 2) * Math.abs(dot(u, unit(sub(wall.b, wall.a)) ?? u));
 
 /// Where the end of another program's wall goes. It may lie on either face of the moved wall, and stays there.
 function besideMoved(old: readonly Wall[], now: ReadonlyMap<string, Wall>, other: Wall, end: End): Point | null {

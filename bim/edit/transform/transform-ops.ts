@@ -5,7 +5,7 @@ import { refuse } from '../../../base/refusal';
 import { planMap } from '../../model/storey-frames';
 import { pinGuard } from '../../model/pins';
 import { settleFor } from '../../walls/settle';
-import { readWalls } from '../../walls/wall-model';
+import { noteStorey, readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { carryLoops, laidAmong, loopsOfMoved } from './carried-rooms';
@@ -80,6 +80,7 @@ export function transformIn(w: ModelWriter, steps: readonly Step[], { plan = nul
   const walls = readWalls(w).filter(({ id }) => all.has(id));
   const moved = new Set(walls.map(({ guid }) => guid));
   const storeys = [...new Set(walls.map(({ storey }) => storey))];
+  for (const storey of storeys) noteStorey(w, storey); // a wall of another program keeps its body, and only its placement is written
   const before = fresh ? [] : storeys.map((storey) => readWalls(w, storey));
   const rooms = fresh || steps.length > 1 ? [] : storeys.map((storey) => ({ storey, followers: loopsOfMoved(w, storey, moved) }));
   for (const { ids, motion } of steps) {

@@ -153,3 +153,9 @@ test('a room of another program is not copied without its walls, whatever the wa
   expect(() => run(xformElements([guid('space')], shift(9000, 0), { copy: true }))).toThrow('model.move.nothing');
   expect(() => run(moveElements([{ guid: guid('space'), dx: 9000, dy: 0 }], { copy: true }))).toThrow('model.move.nothing');
 });
+
+test('a wall that touches another with its corner, aslant, follows it when it moves', () => {
+  draw([[3000, -2000], [3000, 2000]], [[0, 0], [2890, 509.6]]); // 10 mm before the face
+  run(moveElements([{ guid: walls()[0].guid, dx: 600, dy: 0 }]));
+  expect(ends(walls()[1])).toEqual([[0, 0], [3600, 635]]);
+});

@@ -135,7 +135,10 @@ export function installFloorHeating(app: HalvynContext): Dispose {
     const place = placeLoops({ manifold: from.eq.guid, loops: found.loops, settings: { ...own } });
     if (!commit(going.length ? together([removeLoops(going.map(({ guid }) => guid)), place]) : place, { label: t('mep.ufh'), verb: t('model.verb.drew') })) return undefined;
     picked.clear();
-    app.status(found.missed.length ? t('mep.ufh.missed', { rooms: found.missed.join(', ') }) : t('mep.ufh.done', { n: found.loops.length }), found.missed.length > 0, !found.missed.length);
+    const { loops: { length: n }, missed, partly } = found;
+    if (missed.length) app.status(t('mep.ufh.missed', { rooms: missed.join(', ') }), true);
+    else if (partly.length) app.status(t('mep.ufh.partly', { rooms: partly.join(', ') }), true);
+    else app.status(t('mep.ufh.done', { n }), false, true);
     kit().faceChanged();
     return undefined;
   };

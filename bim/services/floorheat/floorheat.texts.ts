@@ -25,6 +25,7 @@ export default texts({
   'mep.ufh.noway': 'No loop fits. Leave room in front of the manifold, or choose a smaller spacing.',
   'mep.ufh.done': { one: '{n} loop laid.', other: '{n} loops laid.' },
   'mep.ufh.missed': 'These rooms got no loop: {rooms}.',
+  'mep.ufh.partly': 'Part of these rooms stays without pipes: {rooms}. Allow longer loops, or give the manifold more outlets.',
   'mep.ufh.err.low': 'The manifold hangs too low for the pipes to bend. Raise it to {height}.',
   'mep.ufh.col.loop': 'Loop',
   'mep.ufh.col.outlet': 'Outlet',
