@@ -82,7 +82,7 @@ export async function startLiveRelay({ pages, port = 0, address, idle }: RelayOp
       if (message && 'close' in message) room.joiners.get(message.close)?.close(message.code ?? 1000);
     });
     socket.on('close', () => {
-      if (!room || room.host !== socket) return;
+      if (!room || rooms.get(code) !== room) return; // the host is back already
       rooms.delete(code);
       // they come back when the host does
       for (const each of room.joiners.values()) each.close(CLOSED.nobody);

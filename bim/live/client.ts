@@ -72,6 +72,7 @@ interface Events {
   refused: Refused;
   presence: number; // whose
   decided: null; // nothing of the person's own waits any more
+  handover: { way: unknown; session: unknown }; // the host leaves the session to this window
   receiving: number; // part of the model that is there, 0 to 1
 }
 
@@ -169,9 +170,9 @@ export class LiveClient {
   private readonly listeners: { [K in keyof Events]?: Set<(value: Events[K]) => void> } = {};
 
   constructor(
-    private readonly makeTransport: MakeTransport,
+    private makeTransport: MakeTransport,
     private readonly adapter: ModelAdapter,
-    private readonly options: ClientOptions,
+    private options: ClientOptions,
   ) {
     this.now = options.now ?? (() => performance.now());
     this.timers = options.timers ?? platformTimers;
@@ -226,6 +227,13 @@ export class LiveClient {
       },
     });
     this.stopTicking ??= this.timers.every(TICK, () => this.tick());
+  }
+
+  /// Goes on in a session that this window holds now.
+  stayWith(transport: MakeTransport): void {
+    this.makeTransport = transport;
+    this.options = { ...this.options, secure: false };
+    this.hangUp('handover');
   }
 
   private dropped(_reason: string, code = 0): void {
@@ -367,6 +375,8 @@ export class LiveClient {
         this.presence.set(c, b.r);
         return this.emit('presence', c);
       }
+      case TAG.handover:
+        return this.emit('handover', { way: b.way, session: b.session });
       case TAG.ids:
         return this.claim(b.ids);
       case TAG.validate:

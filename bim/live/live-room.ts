@@ -49,7 +49,7 @@ export class Network {
   private waiting: (() => void)[] = [];
   readonly seen: Uint8Array[] = []; // what a relay could read
 
-  constructor(private readonly host: SessionHost) {}
+  constructor(public host: SessionHost) {}
 
   private later(run: () => void): void {
     if (this.held) this.waiting.push(run);
@@ -63,6 +63,10 @@ export class Network {
 
   breakOne(random: () => number): void {
     [...this.open][Math.floor(random() * this.open.size)]?.();
+  }
+
+  breakAll(): void {
+    for (const lost of [...this.open]) lost();
   }
 
   readonly transport: MakeTransport = ({ open, message, close }) => {

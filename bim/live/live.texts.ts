@@ -27,6 +27,9 @@ export default texts({
   'live.remove': 'Send {name} away',
   'live.end': 'End the session',
   'live.leave': 'Leave the session',
+  'live.handover': 'Leave it to the others',
+  'live.handover.none': 'Nobody else has the whole model yet.',
+  'live.handover.here': 'The session goes on from this window. Save the model here.',
   'live.end.ask': 'The others keep what they see, but can’t change your model any more.',
   'live.count': { one: '{n} person works on this model', other: '{n} people work on this model' },
 

@@ -57,6 +57,7 @@ export const TAG = {
   want: 'want', // a snapshot
   ids: 'ids', // line numbers to use from now on
   end: 'end',
+  handover: 'handover', // the session, for somebody who goes on as its host
   // both ways
   presence: 'presence',
 } as const;

@@ -7,12 +7,14 @@ import type { HostLink, LinkEnd } from './session-host';
 import type { MakeSocket } from './transport';
 
 export interface RelayHost {
-  close(): void;
+  /// After a while, when the others still have to hear something. It is not made anew meanwhile.
+  close(ms?: number): void;
 }
 
 export interface RelayHostOptions {
   address: string; // "ws://machine:port"
   room: string;
+  claim?: string; // by which the room was had before
   accept(link: HostLink): LinkEnd;
   /// Whether the relay can be reached, and when it can't, whether the room is somebody else's.
   onChange(state: 'open' | 'lost' | 'taken'): void;
@@ -21,8 +23,7 @@ export interface RelayHostOptions {
 
 const LONGEST_WAIT = 5000; // ms
 
-export function hostThroughRelay({ address, room, accept, onChange, socket: make = (to) => new WebSocket(to) }: RelayHostOptions): RelayHost {
-  const claim = newLinkSecret();
+export function hostThroughRelay({ address, room, claim = newLinkSecret(), accept, onChange, socket: make = (to) => new WebSocket(to) }: RelayHostOptions): RelayHost {
   let current: WebSocket | null = null;
   let over = false;
   let wait = 250;
@@ -65,9 +66,10 @@ export function hostThroughRelay({ address, room, accept, onChange, socket: make
   };
   connect();
   return {
-    close() {
+    close(ms = 0) {
       over = true;
-      current?.close();
+      if (ms) setTimeout(() => current?.close(), ms);
+      else current?.close();
     },
   };
 }

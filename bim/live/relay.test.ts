@@ -7,7 +7,9 @@ import { type LiveRelay, startLiveRelay } from '../../host/live-relay';
 import { LiveClient } from './client';
 import { newLinkSecret, newRoom } from './keys/codes';
 import { linesOf, liveRoom, until } from './live-room';
+import { ownTransport } from './own-transport';
 import { hostThroughRelay, type RelayHost } from './relay-host';
+import { SessionHost } from './session-host';
 import { type MakeSocket, webSocketTransport } from './transport';
 
 let relay: LiveRelay;
@@ -63,4 +65,29 @@ test('a room belongs to who claimed it', async () => {
 test('a relay that nobody uses closes by itself', async () => {
   const closed = new Promise<void>((done) => void startLiveRelay({ address: '127.0.0.1', idle: { after: 50, closed: done } }));
   await closed;
+});
+
+test('who is handed the session goes on in the same room, and the others find them', async () => {
+  relay = await startLiveRelay({ address: '127.0.0.1' });
+  const address = `ws://127.0.0.1:${relay.port}`;
+  const session = await liveRoom();
+  const [{ room }, claim] = [session, newLinkSecret()];
+  const open = (of: SessionHost) => new Promise<RelayHost>((done) => {
+    const made = hostThroughRelay({ address, room, claim, accept: (link) => of.accept(link), onChange: (state) => state === 'open' && done(made), socket });
+  });
+  const first = await open(session.session);
+  const join = (name: string) => session.join(name, undefined, webSocketTransport(address + RELAY.join + room, socket));
+  const [ben, cleo] = [await join('Ben'), await join('Cleo')];
+  ben.client.on('handover', ({ session: state }) => {
+    const next = SessionHost.goOn(state);
+    ben.client.stayWith(ownTransport((link) => next.accept(link, { own: true })));
+    void open(next).then((made) => (way = made));
+  });
+  expect(session.session.handOver({})).toBe(true);
+  session.kill(session.host);
+  first.close(100);
+  await until(() => ben.client.role === 'host' && ben.client.status === 'live');
+  cleo.editor.setAttribute(30, 'Name', 'by Cleo');
+  await until(() => ben.editor.api.file(ben.editor.mid!).attr(30, 'Name') === 'by Cleo');
+  session.close();
 });

@@ -83,11 +83,12 @@ const MOST_PEOPLE = 40;
 const MOST_LOGGED = 20_000; // commits
 const MOST_KEPT = 256 << 20; // bytes of them
 const LONGEST_PRESENCE = 65_536; // bytes
+const MOST_HANDED = 1000; // commits that another host gets: who is here has seen them
 const MOST_OPS = 200_000; // of one edit
 const CODE_TRIES = 10;
 
 export class SessionHost {
-  readonly id = toB64url(crypto.getRandomValues(new Uint8Array(12)));
+  private id = toB64url(crypto.getRandomValues(new Uint8Array(12)));
   private readonly ways = new Map<string, Way>();
   private readonly members = new Map<number, Member>();
   private readonly versions = new Versions();
@@ -99,6 +100,7 @@ export class SessionHost {
   private readonly waiting: Proposed[] = [];
   private checking: Proposed | null = null;
   private over = false;
+  private host = 1; // who holds the model
 
   constructor(private readonly options: SessionOptions) {
     this.firstId = this.nextId = options.firstId;
@@ -119,7 +121,7 @@ export class SessionHost {
 
   /// Takes a connection. That of the host's own window needs no keys, since it never leaves the page.
   accept(link: HostLink, { own = false }: { own?: boolean } = {}): LinkEnd {
-    const connection: Connection = { link, keys: null, secure: !own, phase: own ? 'hello' : 'pake1', ...(own && { way: { secret: '', context: '', role: 'host' } }) };
+    const connection: Connection = { link, keys: null, secure: !own, phase: own ? 'hello' : 'pake1', ...(own && { way: { secret: '', context: '', role: 'host', member: this.members.get(this.host) } }) };
     if (this.over) link.close(CLOSED.ended);
     return {
       message: (frame) => {
@@ -248,7 +250,7 @@ export class SessionHost {
   }
 
   private toHost(tag: string, body: object): void {
-    this.to(this.members.get(1)?.connection, tag, body);
+    this.to(this.members.get(this.host)?.connection, tag, body);
   }
 
   private tell(member: Member, state: Peer['state']): void {
@@ -274,6 +276,46 @@ export class SessionHost {
     this.tell(member, 'removed');
     this.to(connection, TAG.end, { reason: 'removed' });
     connection?.link.close(CLOSED.ended);
+  }
+
+  /// Leaves the session to somebody who has the model. `way` is what they need to be found by the others, who come back
+  /// by themselves. False when nobody can take it.
+  handOver(way: object): boolean {
+    const next = [...this.members.values()].find(({ peer, connection, ready }) => connection && ready && peer.role === 'editor' && peer.c !== this.host);
+    if (!next || this.options.copies) return false;
+    // what was not decided yet is proposed anew
+    for (const { member, n } of [...(this.checking ? [this.checking] : []), ...this.waiting].reverse()) member.last = Math.min(member.last, n - 1);
+    this.checking = null;
+    this.waiting.length = 0;
+    this.over = true;
+    const { id, q, nextId, firstId } = this;
+    const members = [...this.members.values()].map(({ peer, rejoin, ready, last, refusals, blocks, helper = false }) => ({
+      peer: { ...peer, state: peer.state === 'removed' ? 'removed' : 'gone', role: peer.c === next.peer.c ? 'host' : peer.role === 'host' ? 'editor' : peer.role },
+      rejoin, ready, last, blocks, helper, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: [...keys] })),
+    }));
+    const ways = [...this.ways].flatMap(([name, { member, ...each }]) => (member ? [] : [{ name, ...each }]));
+    const log = this.log.slice(-MOST_HANDED);
+    this.to(next.connection, TAG.handover, { way, session: { id, q, nextId, firstId, host: next.peer.c, members, ways, log, versions: this.versions.toRecord() } });
+    return true;
+  }
+
+  /// Goes on with a session that was handed over.
+  static goOn(raw: unknown, options: Pick<SessionOptions, 'onPeers'> = {}): SessionHost {
+    const { id, q, nextId, firstId, host, members, ways, log, versions } = recordOf(raw);
+    const session = new SessionHost({ ...options, firstId: whole(firstId) });
+    session.id = plain(id);
+    session.q = whole(q);
+    session.nextId = whole(nextId);
+    session.host = whole(host);
+    session.versions.restore(recordOf(versions));
+    session.log.push(...(log as SessionHost['log']));
+    for (const { name, ...way } of ways as (Way & { name: string })[]) session.ways.set(name, way);
+    for (const { refusals, ...each } of members as (Omit<Member, 'refusals'> & { refusals: { refusal: EditRefusal; keys: string[] }[] })[]) {
+      const member: Member = { ...each, connection: null, presence: null, asked: 0, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: new Set(keys) })) };
+      session.members.set(member.peer.c, member);
+      session.ways.set(member.rejoin.kid, { ...member.rejoin, role: member.peer.role, member });
+    }
+    return session;
   }
 
   /// Ends the session for everybody.

@@ -2,6 +2,8 @@ import { afterEach, describe, expect, test } from 'vitest';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
 import { newLinkSecret } from './keys/codes';
+import { ownTransport } from './own-transport';
+import { SessionHost } from './session-host';
 import { linesOf, liveRoom, type Person, until } from './live-room';
 
 let room: Awaited<ReturnType<typeof liveRoom>>;
@@ -176,4 +178,30 @@ describe('a session', () => {
     await until(() => ben.client.status === 'ended');
     expect(ben.client.ended).toBe('removed');
   });
+});
+
+test('the host leaves the session to a guest, and the others go on with them', async () => {
+  room = await liveRoom();
+  const [anna, ben, cleo] = [room.host, await room.join('Ben'), await room.join('Cleo')];
+  rename(anna, 'by Anna');
+  await room.settled();
+  let next: SessionHost | null = null;
+  ben.client.on('handover', ({ session }) => {
+    room.network.host = next = SessionHost.goOn(session);
+    ben.client.stayWith(ownTransport((link) => next!.accept(link, { own: true })));
+  });
+  expect(room.session.handOver({})).toBe(true);
+  await until(() => !!next);
+  rename(cleo, 'while nobody was there', OTHER);
+  room.kill(anna);
+  room.network.breakAll();
+  await room.settled();
+  rename(ben, 'by Ben');
+  await room.settled();
+  const dan = await room.join('Dan');
+  rename(dan, 'by Dan', 43);
+  await room.settled();
+  expect([nameOf(cleo), nameOf(ben, OTHER), nameOf(ben, 43)]).toEqual(['by Ben', 'while nobody was there', 'by Dan']);
+  for (const person of [cleo, dan]) expect(linesOf(person.editor)).toEqual(linesOf(ben.editor));
+  expect(ben.client.role).toBe('host');
 });

@@ -107,6 +107,7 @@ function begin(app: HalvynContext, started: Together): void {
   session = started;
   let presences: Presences | null = null;
   const bar = createBar(app, started, () => presences);
+  let hosts = !!started.hosting;
   const here = new Map<number, string>();
   const helping = new Set<number>();
   const follow = () => {
@@ -123,6 +124,11 @@ function begin(app: HalvynContext, started: Together): void {
       if (people.some((each) => each.c === c)) continue;
       here.delete(c);
       if (client.status === 'live' && started.kind !== 'copy') app.status(t('live.went', { name }));
+    }
+    // the one who held it is gone
+    if (!hosts && started.hosting && client.status === 'live' && people.every(({ c, role }) => c === client.c || role !== 'host')) {
+      hosts = true;
+      app.status(t('live.handover.here'), false, true);
     }
     if (client.status === 'live' && started.kind !== 'class') {
       if (!presences && client.helper) helperBar(app, started, (presences = showPresences(app, started)));
@@ -216,8 +222,11 @@ function showSession(app: HalvynContext, shown: Together): void {
   void dialog.closed.then(async (answer) => {
     off();
     if (answer !== 'leave') return;
-    const sure = !hosting || shown.people.length < 2 || (await ask(t('live.end'), t('live.end.ask'), [{ id: 'no', label: t('shell.cancel') }, { id: 'yes', label: t('live.end'), kind: 'danger' }])) === 'yes';
-    if (sure) shown.leave();
+    const others = hosting && shown.people.length > 1;
+    const choices = [{ id: 'no', label: t('shell.cancel') }, ...(shown.kind === 'shared' ? [{ id: 'over', label: t('live.handover') }] : []), { id: 'yes', label: t('live.end'), kind: 'danger' as const }];
+    const sure = others ? await ask(t('live.end'), t('live.end.ask'), choices) : 'yes';
+    if (sure === 'over' && !(await shown.handOver())) app.status(t('live.handover.none'), true);
+    if (sure === 'yes') shown.leave();
   });
 }
 

@@ -38,6 +38,8 @@ export interface Together {
   changedBy(c: number): number[];
   /// Ends the session, or leaves that of somebody else. The model stays open.
   leave(): void;
+  /// Leaves a session that this window holds to somebody who is there. False when nobody can take it.
+  handOver(): Promise<boolean>;
   onChange(listener: () => void): Dispose;
 }
 
@@ -76,6 +78,8 @@ export function share(app: HalvynContext, relay: RelayAddress, options: JoinOpti
   const [room, secret] = [newRoom(), newLinkSecret()];
   hosting.openLink(room, secret, { helper: kind === 'copy' });
   const client = new LiveClient(ownTransport((link) => hosting.accept(link, { own: true })), live, { name: options.name, secure: false });
+  const claim = newLinkSecret();
+  const rooms: Room[] = [{ room, claim }];
   let way: RelayHost | null = null;
   let spoken: RelayHost | null = null;
   let code = '';
@@ -84,28 +88,34 @@ export function share(app: HalvynContext, relay: RelayAddress, options: JoinOpti
     link: inviteLink(relay.base, room, secret),
     leave() {
       hosting.end();
-      // the others still have to hear it
-      setTimeout(() => (way?.close(), spoken?.close()), 500);
+      closeSoon(way, spoken);
+    },
+    handOver() {
+      const done = hosting.handOver({ rooms, code });
+      if (done) closeSoon(way, spoken);
+      return done;
     },
     get code() {
       return code;
     },
   });
-  way = hostThroughRelay({ address: relay.socket, room, accept: (link) => hosting.accept(link), onChange: session.relayIs });
+  way = hostThroughRelay({ address: relay.socket, room, claim, accept: (link) => hosting.accept(link), onChange: session.relayIs });
   /// Two letters may be somebody else's already: then it is another code.
   const speak = () => {
     const made = newCode();
     const parsed = parseCode(made)!;
     hosting.openCode(parsed);
+    const further: Room = { room: roomOfCode(parsed.tag), claim: newLinkSecret() };
     const own = hostThroughRelay({
       address: relay.socket,
-      room: roomOfCode(parsed.tag),
+      ...further,
       accept: (link) => hosting.accept(link),
       onChange(state) {
         if (state === 'taken') {
           own.close();
           if (!client.ended) speak();
         } else if (state === 'open') {
+          if (!code) rooms.push(further);
           code = made;
           session.relayIs('open');
         }
@@ -121,11 +131,46 @@ export function share(app: HalvynContext, relay: RelayAddress, options: JoinOpti
 export function join(app: HalvynContext, { room, secret, code, url }: Invite, options: JoinOptions): Together {
   const live = liveModelOf(app, null);
   const client = new LiveClient(webSocketTransport(url), live, { name: options.name, ...(code ? { code } : { link: { room, secret } }) });
-  const base = url.replace(/^ws/, 'http').slice(0, -RELAY.join.length - room.length);
-  return together(app, client, live, options, { hosting: null, link: code ? `${base}/?live` : inviteLink(base, room, secret), code: code ?? '', leave() {} });
+  const socket = url.slice(0, -RELAY.join.length - room.length);
+  const base = socket.replace(/^ws/, 'http');
+  const ends: Ends = { hosting: null, link: code ? `${base}/?live` : inviteLink(base, room, secret), code: code ?? '', leave() {}, handOver: () => false };
+  const session = together(app, client, live, options, ends);
+  client.on('handover', ({ way, session: state }) => {
+    const { rooms, code: spoken } = way as { rooms: Room[]; code: string };
+    const hosting = SessionHost.goOn(state);
+    client.stayWith(ownTransport((link) => hosting.accept(link, { own: true })));
+    const ways = rooms.map((each, i) => hostThroughRelay({ address: socket, ...each, accept: (link) => hosting.accept(link), onChange: (now) => i || session.relayIs(now) }));
+    Object.assign(ends, {
+      hosting,
+      code: spoken,
+      leave() {
+        hosting.end();
+        closeSoon(...ways);
+      },
+      handOver() {
+        const done = hosting.handOver({ rooms, code: spoken });
+        if (done) closeSoon(...ways);
+        return done;
+      },
+    } satisfies Partial<Ends>);
+  });
+  return session;
 }
 
-type Ends = Pick<Together, 'hosting' | 'link' | 'code' | 'leave'>;
+/// A room of the relay, with what makes it one's own.
+interface Room {
+  room: string;
+  claim: string;
+}
+
+/// The others still have to hear it.
+const closeSoon = (...ways: (RelayHost | null)[]): void => ways.forEach((way) => way?.close(500));
+
+interface Ends extends Pick<Together, 'link' | 'leave'> {
+  handOver(): boolean;
+  hosting: SessionHost | null;
+  code: string;
+}
 
 function together(app: HalvynContext, client: LiveClient, live: LiveModel, { refused, kind = 'shared' }: JoinOptions, ends: Ends): Together & { relayIs(state: Together['relay']): void } {
   const listeners = new Set<() => void>();
@@ -144,7 +189,8 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     const open = entry();
     if (open && status !== 'ended') {
       open.settled = () => client.whenSettled();
-      if (!ends.hosting) open.elsewhere = () => client.status === 'live' && !client.undecided;
+      if (ends.hosting) delete open.elsewhere;
+      else open.elsewhere = () => client.status === 'live' && !client.undecided;
     } else if (open) {
       delete open.settled;
       delete open.elsewhere;
@@ -169,6 +215,12 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     // closed: nobody else can go on without the host, and a guest has nothing to go on with
     if (live.model && !entry()) session.leave();
   });
+  const stop = () => {
+    off();
+    removeEventListener('pagehide', gone);
+    removeEventListener('beforeunload', warn);
+    if (!client.copy) live.flush();
+  };
   const gone = () => session.leave();
   /// Without this window the others can't go on.
   const warn = (event: BeforeUnloadEvent) => {
@@ -180,7 +232,9 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
   const session = {
     client,
     kind,
-    hosting: ends.hosting,
+    get hosting() {
+      return ends.hosting;
+    },
     link: ends.link,
     get code() {
       return ends.code;
@@ -205,12 +259,17 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
     },
     leave() {
       if (client.ended) return;
-      off();
-      removeEventListener('pagehide', gone);
-      removeEventListener('beforeunload', warn);
-      if (!client.copy) live.flush();
+      stop();
       ends.leave();
       client.finish('left');
+    },
+    async handOver() {
+      live.flush();
+      await client.whenSettled().catch(() => {}); // the last steps go along
+      if (client.ended || !ends.handOver()) return false;
+      stop();
+      client.finish('left');
+      return true;
     },
     onChange(listener: () => void) {
       listeners.add(listener);

@@ -39,6 +39,15 @@ export class Versions {
     return null;
   }
 
+  /// For another host of the session.
+  toRecord(): Record<string, Change[]> {
+    return Object.fromEntries(this.changes);
+  }
+
+  restore(record: Readonly<Record<string, unknown>>): void {
+    for (const [k, changes] of Object.entries(record)) if (Array.isArray(changes)) this.changes.set(k, changes as Change[]);
+  }
+
   has(k: string): boolean {
     return this.changes.has(k);
   }

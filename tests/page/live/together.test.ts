@@ -120,6 +120,21 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await anna.press('Control+s');
   const saved = new IfcFile(new Uint8Array(await readFile(anna.file)));
   expect([saved.errors, saved.ofType('IFCWALL', true).length]).toEqual([[], 2]);
+
+  // the first leaves, and the session goes on from the other's window under the same link
+  await page.getByRole('button', { name: 'Share', exact: true }).first().click();
+  await page.getByRole('button', { name: 'End the session' }).click();
+  await page.getByRole('button', { name: 'Leave it to the others' }).click();
+  await status(guest).getByText('goes on from this window').waitFor({ timeout: 20_000 });
+  const third = await context.newPage();
+  await third.goto(link);
+  await third.getByLabel('Your name').fill('Cleo');
+  await third.getByRole('button', { name: 'Join', exact: true }).click();
+  const cleo = await drawIn({ ...anna, page: third, context });
+  expect(await walls(third)).toEqual(await walls(guest));
+  await wall(cleo, 5000);
+  await expect.poll(async () => (await walls(guest)).length).toBe(3);
+  expect(await walls(page)).toHaveLength(2);
   expect(errors).toEqual([]);
 });
 
