@@ -15,6 +15,7 @@ import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
+import { setDefSize } from '../model/resize';
 import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
@@ -109,6 +110,19 @@ export function createInfo(host: PanelHost): Panel {
           });
         rows.push(choice(t('wexlan.info.stands'), own.stands?.on ?? '', [['', t('wexlan.stands.no')], ...GROUNDS.map((on): [string, string] => [on, t(`wexlan.stands.${on}`)])], stand));
       }
+      const box = model.bbox(own);
+      (['width', 'depth', 'height'] as const).forEach((side, at) => {
+        if (!box) return;
+        // as large as it is shown here
+        const size = Math.hypot(...inst.m.slice(at * 4, at * 4 + 3));
+        const text = formatLength((box.max[at] - box.min[at]) * size, units);
+        const take = (typed: string) => {
+          const value = parseValue(typed, units, lookupOf(model.variables, units));
+          if (value?.kind === 'len') host.change(t('wexlan.undo.size'), (_, m) => setDefSize(m, own.id, at as 0 | 1 | 2, value.v / size));
+          refresh();
+        };
+        rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
+      });
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));

@@ -114,6 +114,7 @@ export default texts({
   'wexlan.undo.scene': 'Scene',
   'wexlan.undo.show': 'Show',
   'wexlan.undo.sun': 'Sun',
+  'wexlan.undo.size': 'Size',
   'wexlan.undo.tag': 'Tag',
   'wexlan.undo.unique': 'Make unique',
   'wexlan.undo.variable': 'Named size',

@@ -22,19 +22,26 @@ test('a component hangs against walls wherever it is placed', async () => {
   await block(0, '4m;3m', '2.5m');
   await block(-3, '80cm;20cm', '1m');
   await page.keyboard.press('Space');
-  // a box around the small one alone
-  const [from, to] = [await app.at([-3.3, -0.3, 0]), await app.at([-1.9, 0.6, 1.3])];
-  await page.mouse.move(Math.min(from.x, to.x) - 10, Math.min(from.y, to.y) - 10);
-  await page.mouse.down();
-  await page.mouse.move(Math.max(from.x, to.x) + 10, Math.max(from.y, to.y) + 10, { steps: 4 });
-  await page.mouse.up();
+  // three clicks take all that hangs together
+  await app.click([-2.6, 0, 0.5], { clickCount: 3 });
   await page.keyboard.press('Shift+G');
   await page.getByRole('combobox', { name: 'Stands' }).selectOption('Against walls');
+  const width = page.getByRole('textbox', { name: 'Width' });
+  await width.click({ clickCount: 3 });
+  await page.keyboard.type('1.2m');
+  await page.keyboard.press('Enter');
   await command(page, 'Place');
   await app.click([1, 0, 1.2]);
   await app.click([3, 0, 1.2]);
   await app.move([4, 1.5, 1.2]);
   await page.keyboard.press('Escape');
+  const size = await page.evaluate(() => {
+    const { model } = globalThis.wexlanApp!;
+    const { min, max } = model.bbox([...model.defs.values()].find(({ kind }) => kind === 'component'))!;
+    return max[0] - min[0];
+  });
+  expect(size).toBeCloseTo(1.2);
+  expect((await app.info()).faces).toBe(6);
   const backs = await page.evaluate(() => [...globalThis.wexlanApp!.model.root.insts.values()].slice(1).map(({ def, m }) => globalThis.wexlanApp!.model.bbox(globalThis.wexlanApp!.model.def(def), m)!.max[1]));
   expect(backs.map((y) => Math.round(y * 1e6) / 1e6 || 0)).toEqual([0, 0]);
 });
