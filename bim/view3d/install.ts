@@ -13,6 +13,7 @@ import { mountSun } from './look/sun-ui';
 import { FourViewports } from './panes/viewports-ui';
 import { mountSavedViews } from './saved/saved-ui';
 import { mountWalking } from './walk/walk-ui';
+import { mountHeadset } from './xr/xr-ui';
 
 const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'sphere', 'pencil');
 const LOOKS = (['edges', 'shaded', 'wireframe', 'soft', 'clay', 'ink'] as const).map((name, at) => [name, ICONS[at]] as const);
@@ -30,6 +31,7 @@ export function install(app: HalvynContext): Dispose {
   const measuring = mountMeasuring(app);
   ST.measureTools = measuring;
   const walking = mountWalking(app);
+  const headset = mountHeadset(app);
   const sun = mountSun(app);
   const four = new FourViewports(stage.view3d, () => viewer, t);
   viewer.onLookChange = () => ST.workspace?.refresh();
@@ -70,6 +72,7 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance' || app.tool?.id === 'measure-plan', run: () => (ST.measureInPlan && stage.used === 'plan' ? ST.measureInPlan() : measuring.measureOn('distance')) }),
     commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: shown(() => measuring.measureOn('area')) }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: shown(() => walking.walkOn()) }),
+    commands.add({ id: 'view.headset', label: 'view.headset', icon: 'cardboards', why: none, pressed: () => !!ST.headset, run: () => headset.toggle() }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: shown(() => sun.open()) }),
     ribbon.add({ id: 'view.sun', group: 'look' }),
     commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: shown(() => four.set(four.wanted === 'four' ? 'single' : 'four')) }),
@@ -80,6 +83,7 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure', group: 'measure', big: true }),
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
+    ribbon.add({ id: 'view.headset', group: 'walk' }),
     // what an undo took away is not selected any more
     app.on('edit', ({ entry }) => {
       const { selection } = ST.viewer;

@@ -75,6 +75,8 @@ export class Stage {
   /// Where the model stands on the map, when it does.
   place: SitePlace | null = null;
   moving = false;
+  /// A headset shows the scene, and the view on the page rests.
+  immersed = false;
   /// The standard view that the camera still has; null once anything moved it.
   standing: StandardView | null = null;
 
@@ -184,6 +186,21 @@ export class Stage {
     this.withCamera(camera, this.renderer.getDrawingBufferSize(new Vector2()).y, () => this.paint(force));
   }
 
+  /// Draws one frame for the headset. The renderer gives the camera the place of the head.
+  drawImmersed(head: PerspectiveCamera): void {
+    const { renderer } = this;
+    if (this.shadowsOld) {
+      this.shadowsOld = false;
+      renderer.shadowMap.needsUpdate = true;
+    }
+    const [eye] = renderer.xr.getCamera().cameras;
+    if (eye?.viewport) this.edgePixels.value = (eye.projectionMatrix.elements[5] * eye.viewport.w) / 2;
+    // only now, so that pictures of the model are still taken from their own cameras
+    renderer.xr.enabled = true;
+    renderer.render(this.scene, head);
+    renderer.xr.enabled = false;
+  }
+
   /// Draws the scene from another camera into a target, plainly.
   drawFrom(camera: PerspectiveCamera, target: WebGLRenderTarget): void {
     const before = this.renderer.getRenderTarget();
@@ -241,6 +258,7 @@ export class Stage {
   }
 
   resize(): void {
+    if (this.immersed) return;
     const width = Math.max(1, this.host.clientWidth);
     const height = Math.max(1, this.host.clientHeight);
     const ratio = Math.min(devicePixelRatio || 1, 2) * (this.coarse ? 0.5 : 1);
@@ -318,6 +336,7 @@ export class Stage {
   readonly afterFrame = new Set<() => void>();
 
   private showFrame(): void {
+    if (this.immersed) return;
     if (this.moving && !this.coarse) this.timeFrame();
     this.draw();
     for (const each of this.afterFrame) each();

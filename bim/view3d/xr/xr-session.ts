@@ -1,0 +1,278 @@
+/// Standing in the model with a headset. The scene stays where it is: the person's room, with head, hands and menu in
+/// it, is a group that is moved through the model.
+
+import {
+  BufferGeometry,
+  Group,
+  Line,
+  LineBasicMaterial,
+  Mesh,
+  MeshBasicMaterial,
+  PerspectiveCamera,
+  Plane,
+  Ray,
+  Raycaster,
+  RingGeometry,
+  SphereGeometry,
+  Vector3,
+  type XRTargetRaySpace,
+} from 'three';
+import type { Translate } from '../../../base/texts';
+import type { Viewer3D } from '../viewer';
+import { moveRig, type Rig, rigMatrix, startRig, tableRig, turnRig, yawOf } from './xr-core';
+import { XrMenu } from './xr-menu';
+
+export interface XrSupport {
+  vr: boolean;
+  reason: 'insecure' | 'none' | 'unsupported' | null;
+}
+
+export interface XrHandle {
+  readonly rig: Rig;
+  /// The middle of a menu button in the room, or nothing when there is no such button.
+  buttonAt(name: string): Vector3 | null;
+  leave(): void;
+}
+
+interface Hand {
+  controller: XRTargetRaySpace;
+  cursor: Mesh;
+  source: XRInputSource | null;
+  button: string | null; // that the trigger was pressed on
+  aiming: boolean;
+  resting: boolean; // the stick came back to its middle since it last did something
+}
+
+type Aim = { menu: string | null; point: Vector3 } | { point: Vector3; floor: boolean };
+
+const RAY = 3; // m
+const FAR = 200; // m
+const LEVEL = 0.94; // cosine of the slope up to which a surface is a floor
+const TURN = 30; // degrees for one push of the stick
+const PUSHED = 0.7; // of the stick's way
+const RESTS = 0.3;
+
+export async function xrSupport(): Promise<XrSupport> {
+  const { xr } = navigator;
+  if (!xr) return { vr: false, reason: isSecureContext ? 'none' : 'insecure' };
+  const vr = await xr.isSessionSupported('immersive-vr').catch(() => false);
+  return { vr, reason: vr ? null : 'unsupported' };
+}
+
+/// Must be called while the browser still remembers the person's click.
+export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void): Promise<XrHandle> {
+  const session = await navigator.xr!.requestSession('immersive-vr', { requiredFeatures: ['local-floor'] });
+  const { renderer, scene } = viewer;
+  const { xr } = renderer;
+  viewer.draw(true); // what is still on its way to the graphics card
+  viewer.immersed = true;
+
+  const room = new Group();
+  room.matrixAutoUpdate = false;
+  const head = new PerspectiveCamera(70, 1, 0.05, 2000);
+  const menu = new XrMenu(viewer.colors);
+  const paint = new MeshBasicMaterial({ color: viewer.colors.pick, depthTest: false, depthWrite: false, transparent: true });
+  const line = new LineBasicMaterial({ color: viewer.colors.pick, transparent: true });
+  const beam = new BufferGeometry().setFromPoints([new Vector3(), new Vector3(0, 0, -RAY)]);
+  const ball = new SphereGeometry(0.012, 12, 8);
+  const landing = new Mesh(new RingGeometry(0.2, 0.26, 40).rotateX(-Math.PI / 2), paint);
+  landing.renderOrder = 101;
+  landing.visible = false;
+  room.add(head, menu.panel);
+  scene.add(room, landing);
+
+  const groundLevel = () => (viewer.box.isEmpty() ? 0 : viewer.box.min.y);
+  const floorUnder = (eye: Vector3) => viewer.walkRay(eye, new Vector3(0, -1, 0), 1e5)?.point.y ?? groundLevel();
+  let rig = startRig({ eye: viewer.camera.position, target: viewer.controls.target }, floorUnder);
+  let standing: Rig | null = null; // while the model is on the table
+  let status = t('xr.status.teleport');
+
+  const place = (next: Rig) => {
+    rig = next;
+    room.matrix.copy(rigMatrix(rig)).invert();
+    room.updateMatrixWorld(true);
+  };
+  // the renderer keeps `head` where the headset is in the room
+  const headYaw = () => yawOf(new Vector3(0, 0, -1).applyQuaternion(head.quaternion));
+
+  function press(name: string): void {
+    if (name === 'leave') return leave();
+    if (standing) {
+      place(standing);
+      standing = null;
+      status = t('xr.room.on');
+    } else {
+      standing = rig;
+      place(tableRig(viewer.box, head.position, headYaw()));
+      status = t('xr.table.on');
+    }
+  }
+
+  function aim({ controller }: Hand): Aim | null {
+    const caster = new Raycaster();
+    const origin = controller.getWorldPosition(new Vector3());
+    // a controller's own forward is -Z
+    const direction = controller.getWorldDirection(new Vector3()).negate();
+    caster.set(origin, direction);
+    const [onMenu] = caster.intersectObject(menu.panel, false);
+    if (onMenu?.uv) return { menu: menu.at(onMenu.uv.x, onMenu.uv.y), point: onMenu.point };
+    const found = viewer.walkRay(origin, direction, FAR);
+    if (found) return { point: found.point, floor: direction.y < 0 && Math.abs(found.normal.y) > LEVEL };
+    const ground = new Ray(origin, direction).intersectPlane(new Plane(new Vector3(0, 1, 0), -groundLevel()), new Vector3());
+    return ground && direction.y < 0 && ground.distanceTo(origin) < FAR ? { point: ground, floor: true } : null;
+  }
+
+  function land(hand: Hand): void {
+    hand.aiming = false;
+    const aimed = aim(hand);
+    if (standing || !aimed || 'menu' in aimed) return;
+    if (aimed.floor) place(moveRig(rig, head.position, aimed.point));
+    status = t(aimed.floor ? 'xr.status.teleport' : 'xr.nofloor');
+  }
+
+  /// Sideways turns the person, forward aims and lets go of it to teleport.
+  function stick(hand: Hand): void {
+    const axes = hand.source?.gamepad?.axes ?? [];
+    const [x, y] = axes.length > 2 ? axes.slice(2) : axes;
+    if (Math.hypot(x ?? 0, y ?? 0) < RESTS) {
+      if (!hand.resting && hand.aiming) land(hand);
+      hand.resting = true;
+    } else if (hand.resting && Math.abs(x) > PUSHED) {
+      hand.resting = false;
+      // the model turns the other way
+      place(turnRig(rig, head.position, x > 0 ? TURN : -TURN));
+    } else if (hand.resting && y < -PUSHED) {
+      hand.resting = false;
+      hand.aiming = true;
+    }
+  }
+
+  const hands = [0, 1].map((slot): Hand => {
+    const controller = xr.getController(slot);
+    const cursor = new Mesh(ball, paint);
+    cursor.renderOrder = 102;
+    cursor.visible = false;
+    scene.add(cursor);
+    controller.add(new Line(beam, line));
+    room.add(controller);
+    return { controller, cursor, source: null, button: null, aiming: false, resting: true };
+  });
+
+  /// On the back of the left hand; with one controller alone, in the room beside where the person started.
+  function placeMenu(): void {
+    const { panel } = menu;
+    const held = hands.filter(({ source }) => source);
+    const owner = held.length > 1 ? (held.find(({ source }) => source!.handedness === 'left') ?? held.find(({ source }) => source!.handedness !== 'right')) : held.find(({ source }) => source!.handedness === 'left');
+    if (owner) {
+      owner.controller.add(panel);
+      panel.position.set(0, 0.06, -0.1);
+      panel.rotation.set(-Math.PI / 3, 0, 0);
+    } else {
+      room.add(panel);
+      panel.position.set(-0.35, 1.15, -0.6);
+      panel.rotation.set(-0.4, 0.5, 0, 'YXZ');
+    }
+  }
+
+  const undo = hands.map((hand) => {
+    const { controller } = hand;
+    const connected = ({ data }: { data: XRInputSource }) => {
+      hand.source = data;
+      placeMenu();
+    };
+    const disconnected = () => {
+      hand.source = null;
+      hand.aiming = false;
+      placeMenu();
+    };
+    const pressed = () => {
+      const aimed = aim(hand);
+      hand.button = aimed && 'menu' in aimed ? aimed.menu : null;
+      hand.aiming = !!aimed && !('menu' in aimed);
+    };
+    const released = () => {
+      const { button } = hand;
+      hand.button = null;
+      if (!button) return hand.aiming ? land(hand) : undefined;
+      const aimed = aim(hand);
+      if (aimed && 'menu' in aimed && aimed.menu === button) press(button);
+    };
+    controller.addEventListener('connected', connected);
+    controller.addEventListener('disconnected', disconnected);
+    controller.addEventListener('selectstart', pressed);
+    controller.addEventListener('selectend', released);
+    return () => {
+      controller.removeEventListener('connected', connected);
+      controller.removeEventListener('disconnected', disconnected);
+      controller.removeEventListener('selectstart', pressed);
+      controller.removeEventListener('selectend', released);
+      controller.clear();
+      controller.removeFromParent();
+      hand.cursor.removeFromParent();
+    };
+  });
+
+  function frame(): void {
+    landing.visible = false;
+    let hovered: string | null = null;
+    for (const hand of hands) {
+      const { controller, cursor, source } = hand;
+      if (source) stick(hand);
+      const aimed = source && controller.visible ? aim(hand) : null;
+      cursor.visible = !!aimed;
+      if (!aimed) continue;
+      cursor.position.copy(aimed.point);
+      cursor.scale.setScalar(1 / rig.scale);
+      if ('menu' in aimed) hovered = aimed.menu ?? hovered;
+      else if (hand.aiming && aimed.floor && !standing) {
+        landing.visible = true;
+        landing.position.copy(aimed.point);
+      }
+    }
+    const buttons = [
+      { name: 'table', text: t(standing ? 'xr.menu.room' : 'xr.menu.table'), active: !!standing },
+      { name: 'leave', text: t('xr.menu.leave'), active: false },
+    ];
+    menu.show(buttons, hovered, status);
+    viewer.drawImmersed(head);
+  }
+
+  function leave(): void {
+    void session.end().catch(() => {}); // it has ended already
+  }
+
+  function over(): void {
+    xr.removeEventListener('sessionend', over);
+    renderer.setAnimationLoop(null);
+    for (const each of undo) each();
+    menu.dispose();
+    room.removeFromParent();
+    landing.removeFromParent();
+    for (const each of [paint, line, beam, ball, landing.geometry]) each.dispose();
+    viewer.immersed = false;
+    viewer.resize();
+    ended();
+  }
+
+  place(rig);
+  placeMenu();
+  xr.setReferenceSpaceType('local-floor');
+  xr.addEventListener('sessionend', over);
+  xr.setAnimationLoop(frame);
+  try {
+    await xr.setSession(session);
+  } catch (error) {
+    leave();
+    throw error;
+  }
+  return {
+    get rig() {
+      return rig;
+    },
+    buttonAt: (name) => {
+      const middle = menu.middleOf(name);
+      return middle && room.worldToLocal(menu.panel.localToWorld(middle));
+    },
+    leave,
+  };
+}

@@ -1,0 +1,42 @@
+/// Puts the person into the model with a headset, or says why that can't be.
+
+import type { HalvynContext } from '../../core/state';
+import type { XrHandle } from './xr-session';
+
+declare module '../../core/state' {
+  interface State {
+    headset?: XrHandle | null;
+  }
+}
+
+export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 'take'>): { toggle(): Promise<void> } {
+  const { ST, t } = app;
+  let starting = false;
+
+  async function toggle(): Promise<void> {
+    if (ST.headset) return ST.headset.leave();
+    if (starting) return;
+    starting = true;
+    try {
+      const { startXR, xrSupport } = await import('./xr-session');
+      const { reason } = await xrSupport();
+      if (reason) return app.status(t(`xr.no.${reason}`), true);
+      // a walk on the screen goes on where it was
+      app.take(null);
+      ST.headset = await startXR(ST.viewer, t, () => {
+        ST.headset = null;
+        app.status(t('xr.off'));
+        ST.workspace?.refresh();
+      });
+      app.status(t('xr.on'));
+    } catch (error) {
+      console.warn('The headset did not start', error);
+      app.status(t('xr.failed'), true);
+    } finally {
+      starting = false;
+      ST.workspace?.refresh();
+    }
+  }
+
+  return { toggle };
+}

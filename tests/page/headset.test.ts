@@ -1,0 +1,112 @@
+/// The model with a headset that a program plays: its head, its controllers and their buttons.
+
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { XRDevice } from 'iwer';
+import { expect, test } from 'vitest';
+import { command, openApp } from './harness';
+
+declare global {
+  var headset: XRDevice;
+}
+
+const emulator = readFileSync(createRequire(import.meta.url).resolve('iwer/build/iwer.min.js'), 'utf8');
+
+test('a person stands in the model with a headset, goes elsewhere, sees it on a table and leaves; without one they are told', async () => {
+  const { page } = await openApp({ path: '?sample=house', desktop: false, size: [1024, 700] });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
+  const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
+  await command(page, 'Headset', 'Views');
+  await told('No headset was found. Connect one, switch it on and try again.');
+
+  await page.evaluate(emulator);
+  await page.evaluate(() => {
+    const { XRDevice, metaQuest3 } = (globalThis as unknown as { IWER: typeof import('iwer') }).IWER;
+    globalThis.headset = new XRDevice(metaQuest3);
+    headset.installRuntime({ forceInstall: true });
+    headset.position.set(0, 1.7, 0);
+    headset.quaternion.set(-0.13, 0, 0, 0.99); // a little down
+    // its picture is as large as the window, which takes seconds to draw without a graphics card
+    Object.defineProperties(window, { innerWidth: { value: 480 }, innerHeight: { value: 360 } });
+    headset.controllers.left!.position.set(-0.2, 1.1, -0.35);
+  });
+  const eye = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray());
+  const before = await eye();
+  await command(page, 'Headset');
+  await told('The model is shown in the headset.');
+
+  /// Points the right controller at a place in the room, or at one of the model, and moves its trigger.
+  const trigger = (value: 0 | 1, target: { room: number[] } | { model: number[] } | { button: string }) =>
+    page.evaluate(
+      async ({ value, target }) => {
+        const { headset: shown, viewer } = halvynApp.ST;
+        const { rig } = shown!;
+        const vector = (at: number[]) => viewer.camera.position.clone().fromArray(at);
+        const up = vector([0, 1, 0]);
+        const at =
+          'button' in target ? shown!.buttonAt(target.button)! : 'room' in target ? vector(target.room) : vector(target.model).sub(rig.at).multiplyScalar(rig.scale).applyAxisAngle(up, rig.yaw).add(rig.anchor);
+        const hand = headset.controllers.right!;
+        const from = vector([0.2, 1.3, -0.2]);
+        const turn = viewer.camera.quaternion.clone().setFromUnitVectors(vector([0, 0, -1]), at.sub(from).normalize());
+        hand.position.set(from.x, from.y, from.z);
+        hand.quaternion.set(turn.x, turn.y, turn.z, turn.w);
+        // the last trigger ends the session, and its frames with it
+        const frames = async () => {
+          for (let i = 0; i < 2; i++) {
+            await new Promise<unknown>((resolve) => {
+              const session = viewer.renderer.xr.getSession();
+              session?.addEventListener('end', resolve);
+              if (session) session.requestAnimationFrame(resolve);
+              else resolve(null);
+            });
+          }
+        };
+        await frames();
+        hand.updateButtonValue('trigger', value);
+        await frames();
+      },
+      { value, target },
+    );
+  const pull = async (target: Parameters<typeof trigger>[1]) => {
+    await trigger(1, target);
+    await trigger(0, target);
+  };
+  const rig = () => page.evaluate(() => halvynApp.ST.headset!.rig);
+
+  // on the ground under the camera, then five metres ahead
+  const start = await rig();
+  expect(start).toMatchObject({ at: { x: before[0], z: before[2] }, scale: 1 });
+  await pull({ room: [0, 0, -5] });
+  const ahead = await rig();
+  expect(Math.hypot(ahead.at.x - start.at.x, ahead.at.z - start.at.z)).toBeCloseTo(5, 1);
+
+  // onto the terrace, which lies higher; a wall is no place to stand
+  const { terrace, wall } = await page.evaluate(() => {
+    const { viewer } = halvynApp.ST;
+    const { classOf, keyBase } = halvynApp.cur()!.model;
+    const boxes = (wanted: string) => [...classOf].flatMap(([id, cls]) => (cls === wanted ? [viewer.keyBounds([keyBase + id])!] : []));
+    const { min, max } = boxes('IfcSlab').sort((a, b) => b.max[2] - a.max[2])[0];
+    const south = boxes('IfcWall').sort((a, b) => b.max[2] - a.max[2])[0];
+    return { terrace: [(min[0] + max[0]) / 2, max[1], max[2] - 0.6], wall: [south.min[0] + 0.3, south.min[1] + 2.6, south.max[2]] };
+  });
+  await pull({ model: terrace });
+  const there = await rig();
+  expect([there.at.x, there.at.y, there.at.z].map((value, axis) => Math.abs(value - terrace[axis]) < 0.05)).toEqual([true, true, true]);
+  await pull({ model: wall });
+  expect(await rig()).toEqual(there);
+
+  // a trigger that is let go elsewhere presses nothing
+  await trigger(1, { button: 'table' });
+  await trigger(0, { button: 'leave' });
+  expect(await rig()).toEqual(there);
+  await pull({ button: 'table' });
+  expect(await rig()).toMatchObject({ table: true, anchor: { y: 0.75 } });
+  await pull({ button: 'table' });
+  expect(await rig()).toEqual(there);
+
+  await pull({ button: 'leave' });
+  await told('The headset is off.');
+  expect(await eye()).toEqual(before);
+  const drawn = await page.evaluate(() => new Promise<boolean>((resolve) => (halvynApp.ST.viewer.afterFrame.add(() => resolve(true)), halvynApp.ST.viewer.render())));
+  expect(drawn).toBe(true);
+});
