@@ -151,8 +151,10 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   }
   // a name that only said the type follows it; one that a person gave stays
   const called = openingType(old.typeKey);
-  if (called && next.typeKey !== old.typeKey && old.name === openingTypeName(called)) {
+  const said = called ? old.name === openingTypeName(called) : !!old.foreign && !!old.typeName && old.name.includes(old.typeName);
+  if (retyped && said) {
     for (const each of [next.id, next.openingId]) w.write({ ...w.touch(each), Name: w.L(openingTypeName(type)) });
+    if (old.foreign && w.read.str(w.read.a(next.id, 'ObjectType')) === old.typeName) w.write({ ...w.touch(next.id), ObjectType: w.L(openingTypeName(type)) });
   }
   // what another program made keeps its body, whose origin may lie anywhere: it goes where it sat before, further on
   const seat = old.foreign && !remade(changes) ? seatOf(w, old.openingId, from, old) : null;

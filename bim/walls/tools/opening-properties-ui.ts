@@ -20,7 +20,10 @@ export function openingSections(kit: DrawKit, openings: readonly Opening[]): Sec
   const guids = openings.map(({ guid }) => guid);
   const rows = rowsFor<Opening, OpeningChanges>(kit, openings, (changes) => void changeAll(kit, openings, first.typeName || first.name, changeOpenings(guids, changes)));
   const types = (first.kind === 'door' ? DOOR_TYPES : WINDOW_TYPES).map((type) => [type.key, openingTypeName(type)] as const);
-  const typed = openings.every(({ kind, typeKey, library }) => kind === first.kind && !library && openingType(typeKey));
+  const alike = openings.every(({ kind, library }) => kind === first.kind && !library);
+  const typed = alike && openings.every(({ typeKey }) => openingType(typeKey));
+  // what another program made keeps its shape until it is given a type of ours
+  const imported = alike && !typed && openings.every(({ foreign, typeName }) => foreign && typeName === first.typeName);
   const size = [
     rows.length('opening.width', ({ width }) => width, (width) => ({ width }), LEAST),
     rows.length('opening.height', ({ height }) => height, (height) => ({ height }), LEAST),
@@ -30,6 +33,7 @@ export function openingSections(kit: DrawKit, openings: readonly Opening[]): Sec
   const kind = [
     ...(first.library && !others.length ? [{ label: t('opening.type'), value: first.library.name }] : []),
     ...(typed ? [rows.choice('opening.type', ({ typeKey }) => typeKey, types, (typeKey) => ({ typeKey }))] : []),
+    ...(imported ? [rows.choice('opening.type', () => '', [['', first.typeName || first.name], ...types], (typeKey) => (typeKey ? { typeKey } : {}))] : []),
     ...(openings.every(({ turn }) => turn) ? [rows.choice('opening.hand', ({ hand }) => hand, (['a', 'b'] as const).map((value) => [value, t(`opening.hand.${value}`)] as const), (hand) => ({ hand: hand as Opening['hand'] }))] : []),
     rows.choice('opening.face', ({ face }) => face, (['left', 'right'] as const).map((value) => [value, t(`opening.face.${value}`)] as const), (face) => ({ face: face as Opening['face'] })),
   ];
