@@ -78,11 +78,12 @@ const MOST_TRIES = 200;
 
 /// The triangles into which a face folds. A corner that lay in a straight side would leave a fin there, square to the
 /// face or without an area: it goes into the triangle beside it.
-function foldedTris(def: Def, face: Face): Corners[] {
-  const parts: Corners[] = faceTris(def, face);
+function foldedTris(def: Def, given: Face): Corners[] {
+  const face = { ...given, loops: joined(given.loops) };
+  const parts: Corners[] = faceTris(def, face).filter((part) => new Set(part).size === 3);
   const [loop] = face.loops;
   // a face whose sides cross now has no triangles of its own; a fan leaves the surface closed all the same
-  if (face.loops.length === 1 && parts.length < loop.length - 2) return loop.slice(2).map((v, i) => [loop[0], loop[i + 1], v]);
+  if (face.loops.length === 1 && parts.length < loop.length - 2) return loop.slice(2).map((v, i): Corners => [loop[0], loop[i + 1], v]).filter((part) => new Set(part).size === 3);
   const n = faceNormal(def, face);
   let tries = 0;
   for (let i = 0; i < parts.length; i++) {
@@ -101,6 +102,19 @@ function foldedTris(def: Def, face: Face): Corners[] {
     if (++tries > MOST_TRIES) break;
   }
   return parts;
+}
+
+/// Holes that touch the border in a corner become bays of it.
+function joined([border, ...holes]: number[][]): number[][] {
+  const apart: number[][] = [];
+  let whole = border;
+  for (const hole of holes) {
+    const at = whole.findIndex((v) => hole.includes(v));
+    const from = hole.indexOf(whole[at]) + 1;
+    if (at < 0) apart.push(hole);
+    else whole = [...whole.slice(0, at + 1), ...hole.slice(from), ...hole.slice(0, from), ...whole.slice(at + 1)];
+  }
+  return [whole, ...apart];
 }
 
 /// Moves every corner of the selection once, so what hangs on it stretches. A face that would bend folds.

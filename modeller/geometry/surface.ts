@@ -65,7 +65,7 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   const adding = sheet || up > 0;
   const before = new Set<number>();
   for (const [id, { a, b }] of def.edges) if (!sidesOf.has(key(a, b))) before.add(id);
-  const whole = [...sidesOf.values()].every((faces) => faces.length === 2);
+  const whole = isWhole(def);
 
   // corners only: a vertex in a straight side needs no upright
   const rings = face.loops.map((loop) => {
@@ -172,25 +172,20 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   return { ok: true, distance, ...(flat && { flat }) };
 }
 
-/// Whether the surface of a closed solid is one still: along each edge a face on both sides, and none that runs back on
-/// itself.
+/// Whether a surface is closed: along each edge as many faces run one way as the other, and none runs back on itself.
 function isWhole(def: Def): boolean {
-  const runs = new Map<number, Set<number>>();
-  let turns = 0; // sides that run against one met before
-  let count = 0;
+  const runs = new Map<number | string, number>();
   for (const { loops } of def.faces.values()) {
     for (const loop of loops) {
       for (const [i, v] of loop.entries()) {
         const w = loop[(i + 1) % loop.length];
-        const from = runs.get(v) ?? new Set();
-        if (from.has(w) || !def.ek.has(key(v, w))) return false;
-        runs.set(v, from.add(w));
-        if (runs.get(w)?.has(v)) turns++;
-        count++;
+        const side = key(v, w);
+        if (!def.ek.has(side)) return false;
+        runs.set(side, (runs.get(side) ?? 0) + (v < w ? 1 : -1));
       }
     }
   }
-  if (count !== 2 * turns) return false;
+  for (const left of runs.values()) if (left) return false;
   for (const { loops } of def.faces.values()) {
     for (const loop of loops) {
       const points = loopPoints(def, loop);

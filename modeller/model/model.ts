@@ -177,7 +177,7 @@ export class Model {
     for (const [id, inst] of def.insts) {
       const next = this.defs.get(inst.def);
       if (!next || (hidden && (inst.hidden || (inst.tag && hidden.has(inst.tag))))) continue;
-      this.walk(visit, next, mmul(m, inst.m), [...path, id], depth + 1, inst.color ?? color, hidden);
+      this.walk(visit, next, m === IDENT ? inst.m : mmul(m, inst.m), [...path, id], depth + 1, inst.color ?? color, hidden);
     }
   }
 
