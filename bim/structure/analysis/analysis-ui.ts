@@ -18,7 +18,7 @@ import { analysisPicture, type Picture } from './picture';
 import { jointRows, slabText } from './joints';
 import { createQuake, type Shown } from './quake-ui';
 import { exportReport } from './report-ui';
-import { swayNote } from './report';
+import { farNote, swayNote } from './report';
 import { massesOf, MODE_COUNTS } from './settings';
 import { checksOf, partResults, reactionRows, slabRows } from './results';
 import { storeyRows } from './storeys';
@@ -388,7 +388,7 @@ export function createAnalysisPanel(app: HalvynContext): AnalysisPanel {
       ...(session.result && session.stale ? [notice('warn', staleIcon, t('frame.ui.stale'), t('frame.ui.stale-text'), again())] : []),
       ...(session.problem ? [notice('bad', staleIcon, t('frame.ui.failed'), session.problem, false)] : []),
     );
-    const notes = [...(result?.check && frame ? swayNote(result, (key) => nameOfKey(key, frame), t) : []), ...(frame?.notes.map(({ key, n }) => t(key, { n })) ?? [])].map((text) => h('li', null, text));
+    const notes = [...(result ? farNote(result, session.labelOf, t) : []), ...(result?.check && frame ? swayNote(result, (key) => nameOfKey(key, frame), t) : []), ...(frame?.notes.map(({ key, n }) => t(key, { n })) ?? [])].map((text) => h('li', null, text));
     if (!result || !set) {
       const text = !frame || !count ? t('frame.err.empty') : t('frame.ui.aid', { n: frame.parts.size + frame.slabs.length });
       main.replaceChildren(

@@ -165,6 +165,7 @@ export default texts({
   'frame.note.walls': { one: '{n} end of a beam lies on a wall.', other: '{n} ends of beams lie on walls.' },
   'frame.note.loose': { one: '{n} element is left out: nothing holds it.', other: '{n} elements are left out: nothing holds them.' },
   'frame.note.dropped': { one: '{n} load is left out: what it acted on is not in the frame.', other: '{n} loads are left out: what they acted on is not in the frame.' },
+  'frame.note.far': '{member} moves by {far}. Hardly anything holds it: look at its supports and connections, or add a brace.',
   'frame.note.slabs-off': { one: '{n} slab is not counted. Switch “Slabs carry load” on to count it.', other: '{n} slabs are not counted. Switch “Slabs carry load” on to count them.' },
   'frame.note.from-file': { one: 'This is the analysis model that the file holds, with {n} member.', other: 'This is the analysis model that the file holds, with {n} members.' },
   'frame.note.file-left': { one: '{n} plate, member or load of it could not be read.', other: '{n} plates, members or loads of it could not be read.' },

@@ -1,5 +1,6 @@
 /// What the report of an analysis says: the frame with its loads, what holds it, and what the loads do to it.
 
+import { lengths } from '../../core/lengths';
 import type { FrameCheck, Joint, Load, ResultSet, SlabDesign } from '../../../engines/structure';
 import { figure, kN, kNm, number } from './figures';
 import type { FrameRecord } from './frame';
@@ -81,6 +82,7 @@ export function reportTables(input: ReportInput): ReportTable[] {
     ...assumptions,
     [t('frame.rep.method'), sol.secondOrder ? t('frame.so.note', { seg: sol.secondOrder.segments }) : t('frame.rep.first')],
     ...(check ? [[t('frame.des.h'), t('frame.rep.design-basis', { code: t(`frame.des.code-${design.code}`), grade: design.grade, defl: design.deflLimit })], [t('frame.rep.note'), t('frame.rep.lengths')], [t('frame.rep.note'), t(sol.secondOrder ? 'frame.des.sway-second' : design.sway > 1 ? 'frame.des.sway-note' : 'frame.des.sway-braced', { k: number(design.sway) })]] : []),
+    ...farNote(input, label, t).map((text) => [t('frame.rep.note'), text]),
     ...swayNote(input, (each) => setName(frame, sol.results[each]), t).map((text) => [t('frame.rep.note'), text]),
     ...frame.notes.map(({ key, n }) => [t('frame.rep.note'), t(key, { n })]),
   ], 2);
@@ -122,6 +124,19 @@ export function reportTables(input: ReportInput): ReportTable[] {
   const slabs = table(`${t('frame.ui.table-slabs')}: ${setName(frame, shown)}`, [t('frame.ui.col-slab'), 'mm', ...['mx', 'my'].flatMap((m) => [t('frame.ui.col-sag', { m }), t('frame.ui.col-hog', { m })])],
     slabRows(frame, sol, shown).map(({ gid, move, mx, my }) => [slabNames.get(gid) || gid, ...[move, ...mx, ...my].map(figure)]));
   return [about, ...(frame.slabs.length ? [slabs] : []), ...(sections.rows.length ? [sections] : []), materials, cases, ...(loads.rows.length ? [loads] : []), ...(combos.rows.length ? [combos] : []), ...(check ? [designTable(input, check, label)] : []), ...jointTables(input.joints, design.joints, label, (each) => setName(frame, sol.results[each]), t), ...slabTables(input.slabs, frame, label, (each) => setName(frame, sol.results[each]), t), ...totalTables(frame, t), ...storeyTables(frame, sol, settings, t), ...reactions, ...(worst.size ? [forces, deflections] : []), ...(swing ? [modesTable(swing, t)] : []), ...quakeTables(input.quake, t), ...unconfirmedTable(settings, t)];
+}
+
+const FAR = 1 / 50; // of the frame's size
+
+/// Where something moves so far that hardly anything can hold it: the answer is right, but nobody would build that.
+export function farNote({ sol: { prep, results } }: Pick<ReportInput, 'sol'>, label: (gid: string) => string, t: Say): string[] {
+  let [far, node] = [prep.size * FAR, -1];
+  for (const { u } of Object.values(results)) {
+    for (let dof = 0; dof < u.length; dof++) if (dof % 6 < 3 && Math.abs(u[dof]) > far) [far, node] = [Math.abs(u[dof]), Math.floor(dof / 6)];
+  }
+  const id = prep.model.nodes[node]?.id;
+  const ref = id === undefined ? undefined : prep.model.members.find(({ i, j }) => i === id || j === id)?.from?.ref;
+  return ref ? [t('frame.note.far', { member: label(ref), far: lengths.text(Math.round(far)) })] : [];
 }
 
 /// What a first-order analysis makes of a frame that sways, where it matters.
