@@ -1,12 +1,16 @@
 /// What a model of 100,000 edges asks of the modeller, against what a person feels: a step of a push must fit into a
 /// frame, and the answer to where the pointer is into a quarter of one.
 
+import { Mesh } from '../modeller/geometry/mesh';
+import { refine, sideFor } from '../modeller/geometry/mesh-shape';
 import { addPolygon } from '../modeller/geometry/regions';
+import { dab, hitMesh } from '../modeller/geometry/sculpt';
 import { pushPull } from '../modeller/geometry/surface';
 import { translation, type Vec3 } from '../modeller/geometry/vec';
 import { Model } from '../modeller/model/model';
 import { type Chunk, chunksOf, type Part } from '../modeller/view/chunks';
 import { infer } from '../modeller/view/infer';
+import { MeshDrawing } from '../modeller/view/mesh-drawing';
 import { PickScene } from '../modeller/view/scene';
 import { Camera } from '../shell/view/camera';
 
@@ -46,7 +50,23 @@ export default function modeller(): Record<string, number> {
   const axes = { x: [1, 0, 0], y: [0, 1, 0], z: [0, 0, 1] } as const;
   infer(scene, cam, 700, 450, { axes });
   const answer = median(101, (i) => void infer(scene, cam, 300 + i * 8, 450, { axes, from: [0, 0, 0] }));
-  return { 'a step of a push among 100,000 edges, against a frame': push / FRAME, 'the same with what the view draws anew': show / FRAME, 'where the pointer is among 100,000 edges, against 4 ms': answer / ANSWER, 'groups lost': Number(!model.root.insts.has(id)) };
+  return { 'a step of a push among 100,000 edges, against a frame': push / FRAME, 'the same with what the view draws anew': show / FRAME, 'where the pointer is among 100,000 edges, against 4 ms': answer / ANSWER, 'a dab of a brush on 200,000 triangles, against a frame': brush() / FRAME, 'groups lost': Number(!model.root.insts.has(id)) };
+}
+
+/// What a dab costs with all that follows it, up to the buffers that the view draws.
+function brush(): number {
+  const corners = Array.from({ length: 8 }, (_, i): Vec3 => [i & 1, (i >> 1) & 1, i >> 2]);
+  const mesh = Mesh.fromLists(corners, [[0, 2, 3, 1], [4, 5, 7, 6], [0, 1, 5, 4], [2, 6, 7, 3], [0, 4, 6, 2], [1, 3, 7, 5]]);
+  refine(mesh, sideFor(6, 100_000));
+  const drawing = new MeshDrawing(mesh);
+  const tris = mesh.triangulate();
+  drawing.faces('#ffffff');
+  mesh.begin();
+  return median(31, (i) => {
+    const hit = hitMesh(mesh, tris, [0.3 + i / 80, 0.5, 5], [0, 0, -1])!;
+    dab(mesh, hit.n, { kind: 'pull', p: hit.p, radius: 0.1, strength: 0.5 });
+    drawing.follow();
+  });
 }
 
 function median(times: number, work: (i: number) => void): number {

@@ -89,6 +89,7 @@ export class MeshJournal {
   private states = new Map<number, State>([[0, { p: -1, d: null }]]);
   private next = 1;
   private rec: Writes | null = null;
+  private moved: Set<number> | null = null; // vertices, since a view last asked; null for any number of them
   private more = false; // the open edit did more than move points
 
   get P(): Float64Array {
@@ -147,7 +148,15 @@ export class MeshJournal {
       rec.len++;
       if (column !== C_P) this.more = true;
     }
+    if (column === C_P) this.moved?.add(Math.floor(index / 3));
     a[index] = value;
+  }
+
+  /// The vertices that moved since this was last asked, or null when nobody kept count.
+  takeMoved(): Set<number> | null {
+    const { moved } = this;
+    this.moved = new Set();
+    return moved;
   }
 
   /// Makes room for so many slots. The arrays of the columns are other ones afterwards.
@@ -232,6 +241,7 @@ export class MeshJournal {
   }
 
   _fwd({ c, i, w, len, ops, c1 }: Delta): void {
+    this.moved = null;
     (['v', 'h', 'f'] as const).forEach((dom, k) => this.room(dom, c1[k]));
     let op = 0;
     for (let k = 0; k <= len; k++) {
@@ -246,6 +256,7 @@ export class MeshJournal {
   }
 
   _back({ c, i, o, len, ops, c0 }: Delta): void {
+    this.moved = null;
     let op = ops.length - 1;
     for (let k = len - 1; k >= -1; k--) {
       for (; op >= 0 && (k < 0 || ops[op].at > k); op--) {

@@ -187,39 +187,46 @@ export class Mesh extends MeshJournal {
   }
 
   /// The normal that each corner is shaded by: faces that meet in soft edges share it.
-  cornerNormals(): Float32Array {
-    const { hFl, hF } = this;
+  cornerNormals(faces = this.faceNormals()): Float32Array {
+    const out = new Float32Array(this.nh * 3);
+    for (let v = 0; v < this.nv; v++) this.shade(v, faces, out);
+    return out;
+  }
+
+  /// Of all faces, as `faceNormalRaw` gives them.
+  faceNormals(): Float64Array {
     const faces = new Float64Array(this.nf * 3);
     const raw = [0, 0, 0];
     for (let f = 0; f < this.nf; f++) if (!this.faceDead(f)) faces.set(this.faceNormalRaw(f, raw), f * 3);
-    const out = new Float32Array(this.nh * 3);
-    for (let v = 0; v < this.nv; v++) {
-      const n = this._walk(v);
-      const ring = this._ring;
-      if (!n) continue;
-      const hard = (i: number) => this.hTw[ring[i]] < 0 || (hFl[ring[i]] & FL_SHARP) > 0;
-      // begin behind a hard edge, so that every run is whole
-      let first = 0;
-      for (let i = 0; i < n; i++) if (hard(i)) first = (i + 1) % n;
-      for (let from = 0; from < n; ) {
-        let [x, y, z] = [0, 0, 0];
-        let to = from;
-        do {
-          const f = hF[ring[(first + to) % n]] * 3;
-          x += faces[f];
-          y += faces[f + 1];
-          z += faces[f + 2];
-        } while (!hard((first + to++) % n) && to < n);
-        const size = Math.hypot(x, y, z) || 1;
-        for (; from < to; from++) {
-          const h = ring[(first + from) % n] * 3;
-          out[h] = x / size;
-          out[h + 1] = y / size;
-          out[h + 2] = z / size;
-        }
+    return faces;
+  }
+
+  /// Writes the normals of the corners at a vertex.
+  shade(v: number, faces: Float64Array, out: Float32Array): void {
+    const { hFl, hF } = this;
+    const n = this._walk(v);
+    const ring = this._ring;
+    const hard = (i: number) => this.hTw[ring[i]] < 0 || (hFl[ring[i]] & FL_SHARP) > 0;
+    // begin behind a hard edge, so that every run is whole
+    let first = 0;
+    for (let i = 0; i < n; i++) if (hard(i)) first = (i + 1) % n;
+    for (let from = 0; from < n; ) {
+      let [x, y, z] = [0, 0, 0];
+      let to = from;
+      do {
+        const f = hF[ring[(first + to) % n]] * 3;
+        x += faces[f];
+        y += faces[f + 1];
+        z += faces[f + 2];
+      } while (!hard((first + to++) % n) && to < n);
+      const size = Math.hypot(x, y, z) || 1;
+      for (; from < to; from++) {
+        const h = ring[(first + from) % n] * 3;
+        out[h] = x / size;
+        out[h + 1] = y / size;
+        out[h + 2] = z / size;
       }
     }
-    return out;
   }
 
   info(): MeshInfo {

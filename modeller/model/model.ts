@@ -188,7 +188,9 @@ export class Model {
   bbox(def: Def = this.root, m: Matrix = IDENT): { min: Vec3; max: Vec3 } | null {
     const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
     this.walk((each, at) => {
-      for (const v of each.verts.values()) {
+      // under a brush, a box around the mesh will do
+      const bounds = each instanceof MeshDef && each.mesh.recording ? each.mesh.bounds() : null;
+      for (const v of bounds ? cornersOf(bounds) : each.verts.values()) {
         apply(at, v).forEach((value, i) => {
           min[i] = Math.min(min[i], value);
           max[i] = Math.max(max[i], value);
@@ -534,6 +536,8 @@ export class Model {
     return step;
   }
 }
+
+const cornersOf = ({ min, max }: { min: Vec3; max: Vec3 }): Vec3[] => Array.from({ length: 8 }, (_, i) => [(i & 1 ? max : min)[0], (i & 2 ? max : min)[1], (i & 4 ? max : min)[2]]);
 
 const sameSnap = (a: Snap, b: Snap): boolean => a.head === b.head && a.parts.length === b.parts.length && a.parts.every(([id, text], i) => b.parts[i][0] === id && b.parts[i][1] === text);
 

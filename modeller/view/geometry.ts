@@ -5,10 +5,10 @@ import { BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import { type Def, faceNormal, pointOf } from '../geometry/def';
 import { smoothNormals } from '../geometry/surface';
-import { FL_SHARP } from '../geometry/mesh';
 import { MeshDef } from '../geometry/mesh-def';
 import { onFace, type Picture, plainPaint, readPicture } from '../geometry/paint';
 import { dot, type Vec3 } from '../geometry/vec';
+import { MeshDrawing } from './mesh-drawing';
 import { shapeOf } from './scene';
 
 export interface Drawn {
@@ -24,14 +24,33 @@ interface Kept {
 
 const kept = new WeakMap<Def, Kept>();
 
+const meshes = new WeakMap<Def, { rev: number; drawing: MeshDrawing }>();
+
+function meshOf(def: MeshDef): MeshDrawing {
+  let own = meshes.get(def);
+  if (own?.rev !== def.rev) {
+    if (!own?.drawing.follow()) {
+      own?.drawing.dispose();
+      own = { rev: def.rev, drawing: new MeshDrawing(def.mesh) };
+      meshes.set(def, own);
+    }
+    own.rev = def.rev;
+  }
+  return own.drawing;
+}
+
 export function drawnOf(def: Def, plain: string): Drawn {
+  if (def instanceof MeshDef) {
+    const drawing = meshOf(def);
+    return { faces: drawing.faces(plain), edges: drawing.edges };
+  }
   let own = kept.get(def);
   if (own?.rev !== def.rev) {
     if (own) release(own);
-    own = { rev: def.rev, edges: def instanceof MeshDef ? meshEdges(def) : edgesOf(def), faces: new Map() };
+    own = { rev: def.rev, edges: edgesOf(def), faces: new Map() };
     kept.set(def, own);
   }
-  if (!own.faces.has(plain)) own.faces.set(plain, def instanceof MeshDef ? meshFaces(def, plain) : facesOf(def, plain));
+  if (!own.faces.has(plain)) own.faces.set(plain, facesOf(def, plain));
   return { faces: own.faces.get(plain)!, edges: own.edges };
 }
 
@@ -40,6 +59,8 @@ export function forget(def: Def): void {
   const own = kept.get(def);
   if (own) release(own);
   kept.delete(def);
+  meshes.get(def)?.drawing.dispose();
+  meshes.delete(def);
 }
 
 function release({ edges, faces }: Kept): void {
@@ -96,36 +117,6 @@ function facesOf(def: Def, plain: string): BufferGeometry | null {
     geometry.userData.pictures = ids;
   }
   return geometry;
-}
-
-/// A mesh as it is in the middle of a stroke, too.
-function meshFaces({ mesh }: MeshDef, plain: string): BufferGeometry | null {
-  const { n, tri } = mesh.triangulate();
-  if (!n) return null;
-  const [positions, normals, colours] = [new Float32Array(n * 9), new Float32Array(n * 9), new Float32Array(n * 9)];
-  const shading = mesh.cornerNormals();
-  const paints = [plain, ...mesh.paints.map((paint) => plainPaint(paint) ?? plain)].map((paint) => new Color(paint).toArray());
-  const { P, hV, hF, fP } = mesh;
-  for (let i = 0; i < n * 3; i++) {
-    const h = tri[i];
-    const rgb = paints[fP[hF[h]] + 1];
-    for (let k = 0; k < 3; k++) {
-      positions[i * 3 + k] = P[hV[h] * 3 + k];
-      normals[i * 3 + k] = shading[h * 3 + k];
-      colours[i * 3 + k] = rgb[k];
-    }
-  }
-  const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
-  geometry.setAttribute('color', new Float32BufferAttribute(colours, 3));
-  return geometry;
-}
-
-function meshEdges({ mesh }: MeshDef): LineSegmentsGeometry | null {
-  const segments: number[] = [];
-  for (let h = 0; h < mesh.nh; h++) if (mesh.isEdge(h) && (mesh.hTw[h] < 0 || mesh.hFl[h] & FL_SHARP)) segments.push(...mesh.pos(mesh.hV[h]), ...mesh.pos(mesh.head(h)));
-  return segments.length ? new LineSegmentsGeometry().setPositions(segments) : null;
 }
 
 function edgesOf(def: Def): LineSegmentsGeometry | null {
