@@ -48,8 +48,13 @@ export function edgesSection(kit: DrawKit, roof: Roof): SectionContent | null {
     } });
     const overhang = edge.kind === 'none' ? h('span') : lengthInput(edge.overhang, `edgeover${i}`, (mm) => set({ overhang: mm }), { zero: true, label: name('roof.overhang'), refused });
     const row = h('li', null, h('b', { 'data-tip': long }, String(i + 1)), kind, pitch, overhang);
-    // the panel, drawn anew after a change, puts the focus back by this
-    for (const field of row.querySelectorAll<HTMLElement>('select, input')) field.dataset.row = `roof-edges|${field.ariaLabel}`;
+    // the panel, drawn anew after a change, puts the focus back by this, with what is typed and not taken yet
+    for (const field of row.querySelectorAll<HTMLInputElement | HTMLSelectElement>('select, input')) {
+      field.dataset.row = `roof-edges|${field.ariaLabel}`;
+      if (!(field instanceof HTMLInputElement)) continue;
+      field.defaultValue = field.value;
+      field.addEventListener('change', () => (field.defaultValue = field.value), { capture: true });
+    }
     return row;
   };
   const kinds = edgeKinds(poly, loopsOf(placed.wallsLv.id).walls, roof);

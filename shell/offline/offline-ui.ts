@@ -16,7 +16,7 @@ export function createOfflineForm(): HTMLElement {
     save.textContent = t(copy ? 'offline.again' : 'offline.save');
     drop.hidden = !copy;
     const { locale } = boot();
-    said.textContent = copy ? t('offline.kept', { size: sizeText(copy.bytes, locale), date: new Date(copy.since).toLocaleDateString(locale) }) : '';
+    said.textContent = copy ? t('offline.kept', { size: sizeText(copy.bytes, locale), date: new Date(copy.since).toLocaleDateString(locale, { dateStyle: 'medium' }) }) : '';
   };
   save.onclick = async () => {
     save.disabled = true;
