@@ -104,7 +104,7 @@ export function playEvery(everyMs: number, step: (n: number) => void): () => voi
   let left = 0;
   let last = performance.now();
   let frame = requestAnimationFrame(function tick(now) {
-    left = Math.min(left + now - last, 8 * everyMs);
+    left = Math.min(left + Math.max(0, now - last), 8 * everyMs); // the first frame may have begun before the click
     last = now;
     const n = Math.floor(left / everyMs);
     frame = requestAnimationFrame(tick);

@@ -159,7 +159,8 @@ export function drawnByRecords(records: WallRecords, keys: Set<number>, keyBase:
   for (const wall of records.all) {
     const low = (elevation.get(wall.storey) ?? 0) - level.elevation + wall.baseOffset;
     const pictured = wall.storey === level.id && isCut(wall, cut);
-    if (!pictured && low < cut && low + wall.height > TOUCHING) continue;
+    // how far a wall goes up to a roof, its body knows
+    if (!pictured && low < cut && (low + wall.height > TOUCHING || (wall.shape?.attachTop && low < 0))) continue;
     if (!wall.foreign) keys.add(keyBase + wall.id);
     for (const { id, foreign, sill, height } of records.openingsIn(wall)) if (!foreign && (!pictured || sill + height > cut)) keys.add(keyBase + id);
   }
