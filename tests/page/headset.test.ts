@@ -12,7 +12,7 @@ declare global {
 
 const emulator = readFileSync(createRequire(import.meta.url).resolve('iwer/build/iwer.min.js'), 'utf8');
 
-test('a person stands in the model with a headset, goes elsewhere, sees it on a table and leaves; without one they are told', async () => {
+test('a person stands in the model with a headset, goes elsewhere, measures, cuts, sees it on a table and leaves; without one they are told', async () => {
   const { page } = await openApp({ path: '?sample=house', desktop: false, size: [1024, 700] });
   await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
   const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
@@ -81,13 +81,13 @@ test('a person stands in the model with a headset, goes elsewhere, sees it on a 
   expect(Math.hypot(ahead.at.x - start.at.x, ahead.at.z - start.at.z)).toBeCloseTo(5, 1);
 
   // onto the terrace, which lies higher; a wall is no place to stand
-  const { terrace, wall } = await page.evaluate(() => {
+  const { terrace, wall, edge } = await page.evaluate(() => {
     const { viewer } = halvynApp.ST;
     const { classOf, keyBase } = halvynApp.cur()!.model;
     const boxes = (wanted: string) => [...classOf].flatMap(([id, cls]) => (cls === wanted ? [viewer.keyBounds([keyBase + id])!] : []));
     const { min, max } = boxes('IfcSlab').sort((a, b) => b.max[2] - a.max[2])[0];
     const south = boxes('IfcWall').sort((a, b) => b.max[2] - a.max[2])[0];
-    return { terrace: [(min[0] + max[0]) / 2, max[1], max[2] - 0.6], wall: [south.min[0] + 0.3, south.min[1] + 2.6, south.max[2]] };
+    return { edge: [min, max].map(([x]) => [x, max[1], max[2]]), terrace: [(min[0] + max[0]) / 2, max[1], max[2] - 0.6], wall: [south.min[0] + 0.3, south.min[1] + 2.6, south.max[2]] };
   });
   await pull({ model: terrace });
   const there = await rig();
@@ -95,13 +95,33 @@ test('a person stands in the model with a headset, goes elsewhere, sees it on a 
   await pull({ model: wall });
   expect(await rig()).toEqual(there);
 
+  // the front edge of the terrace, from corner to corner though both are missed by a little
+  const status = () => page.evaluate(() => halvynApp.ST.headset!.status);
+  await pull({ button: 'measure' });
+  const [left, right] = edge;
+  await pull({ model: [left[0] + 0.02, left[1], left[2] - 0.02] });
+  expect(await status()).toBe('Now the other end.');
+  await pull({ model: [right[0] - 0.02, right[1], right[2] - 0.02] });
+  const length = await page.evaluate(() => halvynApp.ST.headset!.status.replace(/[^\d]/g, ''));
+  expect(Number(length)).toBe(Math.round((right[0] - left[0]) * 1000));
+
+  // a floor is cut as a plan, a wall towards the person
+  const kept = () => page.evaluate((at) => [0, 1.3].map((up) => halvynApp.ST.viewer.keeps([at[0], at[1] + up, at[2]])), terrace);
+  await pull({ button: 'section' });
+  await pull({ model: terrace });
+  expect(await kept()).toEqual([true, false]);
+  await pull({ model: [wall[0], terrace[1] + 0.9, wall[2]] });
+  expect(await kept()).toEqual([false, false]);
+  await pull({ button: 'clear' });
+  expect(await kept()).toEqual([true, true]);
+
   // a trigger that is let go elsewhere presses nothing
   await trigger(1, { button: 'table' });
   await trigger(0, { button: 'leave' });
   expect(await rig()).toEqual(there);
   await pull({ button: 'table' });
   expect(await rig()).toMatchObject({ table: true, anchor: { y: 0.75 } });
-  await pull({ button: 'table' });
+  await pull({ button: 'teleport' });
   expect(await rig()).toEqual(there);
 
   await pull({ button: 'leave' });

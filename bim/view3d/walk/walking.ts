@@ -212,9 +212,9 @@ export class WalkStage extends SectionStage {
   }
 
   /// The first solid surface on the walker's way. A door that is nearly open is none.
-  walkRay(from: Vector3, direction: Vector3, far: number): { point: Vector3; mesh: BatchMesh | Mesh; normal: Vector3 } | null {
+  walkRay(from: Vector3, direction: Vector3, far: number): { point: Vector3; mesh: BatchMesh | Mesh; normal: Vector3; tri?: number } | null {
     const found = this.cast({ origin: from, direction }, far, this.meshes.filter((mesh) => !mesh.userData.space));
-    let best = found && { point: found.point, mesh: found.mesh as BatchMesh | Mesh, normal: this.normalOf(found.mesh, found.tri) };
+    let best: ReturnType<WalkStage['walkRay']> = found && { point: found.point, mesh: found.mesh, normal: this.normalOf(found.mesh, found.tri), tri: found.tri };
     if (!this.walkDoors) return best;
     const caster = this.rayAt(0, 0);
     caster.set(from, direction);

@@ -2,7 +2,7 @@
 /// floor where the person started, Y up, forward along -Z; the model in viewer space. A yaw turns about the vertical:
 /// 0 faces -Z, and a positive one turns -Z toward -X.
 
-import { type Box3, Matrix4, Vector3 } from 'three';
+import { type Box3, Matrix4, Plane, Vector3 } from 'three';
 
 export interface Rig {
   at: Vector3; // the point of the model that is pinned in the room
@@ -51,4 +51,11 @@ export function tableRig(bounds: Box3, head: Vector3, yaw: number, { size = 1, h
     scale: Math.min(1, size / Math.max(extent.x, extent.z, 1e-6)),
     table: true,
   };
+}
+
+/// The plane that opens the model towards the eye at a surface, `depth` behind it. It keeps the side that it faces.
+export function sectionPlane(hit: Vector3, normal: Vector3, eye: Vector3, depth = 0.01): Plane {
+  const inwards = normal.clone().normalize();
+  if (inwards.dot(eye.clone().sub(hit)) > 0) inwards.negate();
+  return new Plane().setFromNormalAndCoplanarPoint(inwards, hit.clone().addScaledVector(inwards, depth));
 }

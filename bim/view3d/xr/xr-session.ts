@@ -18,8 +18,10 @@ import {
   type XRTargetRaySpace,
 } from 'three';
 import type { Translate } from '../../../base/texts';
+import type { ModelBatch } from '../../model/types';
 import type { Viewer3D } from '../viewer';
-import { moveRig, type Rig, rigMatrix, startRig, tableRig, turnRig, yawOf } from './xr-core';
+import { moveRig, type Rig, rigMatrix, sectionPlane, startRig, tableRig, turnRig, yawOf } from './xr-core';
+import { XrMarks } from './xr-marks';
 import { XrMenu } from './xr-menu';
 
 export interface XrSupport {
@@ -29,6 +31,7 @@ export interface XrSupport {
 
 export interface XrHandle {
   readonly rig: Rig;
+  readonly status: string; // as the menu tells it
   /// The middle of a menu button in the room, or nothing when there is no such button.
   buttonAt(name: string): Vector3 | null;
   leave(): void;
@@ -43,7 +46,22 @@ interface Hand {
   resting: boolean; // the stick came back to its middle since it last did something
 }
 
-type Aim = { menu: string | null; point: Vector3 } | { point: Vector3; floor: boolean };
+interface Surface {
+  point: Vector3;
+  normal: Vector3;
+  corners: Vector3[]; // of the triangle there
+  floor: boolean; // a person can stand there
+}
+type Aim = { menu: string | null; point: Vector3 } | Surface;
+
+const MODES = ['teleport', 'measure', 'section'] as const;
+type Mode = (typeof MODES)[number];
+
+export interface XrOptions {
+  t: Translate;
+  format(metres: number): string;
+  ended(): void;
+}
 
 const RAY = 3; // m
 const FAR = 200; // m
@@ -51,6 +69,8 @@ const LEVEL = 0.94; // cosine of the slope up to which a surface is a floor
 const TURN = 30; // degrees for one push of the stick
 const PUSHED = 0.7; // of the stick's way
 const RESTS = 0.3;
+const SNAP = 0.05; // m in the room, to a corner
+const PLAN = { up: 0.9, height: 1.2 }; // least upward part of a floor's normal; m over it that a plan is cut
 
 export async function xrSupport(): Promise<XrSupport> {
   const { xr } = navigator;
@@ -60,7 +80,7 @@ export async function xrSupport(): Promise<XrSupport> {
 }
 
 /// Must be called while the browser still remembers the person's click.
-export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void): Promise<XrHandle> {
+export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions): Promise<XrHandle> {
   const session = await navigator.xr!.requestSession('immersive-vr', { requiredFeatures: ['local-floor'] });
   const { renderer, scene } = viewer;
   const { xr } = renderer;
@@ -71,6 +91,7 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
   room.matrixAutoUpdate = false;
   const head = new PerspectiveCamera(70, 1, 0.05, 2000);
   const menu = new XrMenu(viewer.colors);
+  const marks = new XrMarks(viewer.colors);
   const paint = new MeshBasicMaterial({ color: viewer.colors.pick, depthTest: false, depthWrite: false, transparent: true });
   const line = new LineBasicMaterial({ color: viewer.colors.pick, transparent: true });
   const beam = new BufferGeometry().setFromPoints([new Vector3(), new Vector3(0, 0, -RAY)]);
@@ -79,12 +100,13 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
   landing.renderOrder = 101;
   landing.visible = false;
   room.add(head, menu.panel);
-  scene.add(room, landing);
+  scene.add(room, landing, marks.group);
 
   const groundLevel = () => (viewer.box.isEmpty() ? 0 : viewer.box.min.y);
   const floorUnder = (eye: Vector3) => viewer.walkRay(eye, new Vector3(0, -1, 0), 1e5)?.point.y ?? groundLevel();
   let rig = startRig({ eye: viewer.camera.position, target: viewer.controls.target }, floorUnder);
   let standing: Rig | null = null; // while the model is on the table
+  let mode: Mode = 'teleport';
   let status = t('xr.status.teleport');
 
   const place = (next: Rig) => {
@@ -97,13 +119,25 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
 
   function press(name: string): void {
     if (name === 'leave') return leave();
-    if (standing) {
+    const chosen = MODES.find((each) => each === name);
+    if (chosen) {
+      mode = chosen;
+      // on the table there is nowhere to go
+      if (chosen === 'teleport' && standing) return press('table');
+      status = t(`xr.status.${chosen}`);
+    } else if (name === 'clear') {
+      marks.clear();
+      viewer.setSection(null);
+      status = t('xr.cleared');
+    } else if (standing) {
       place(standing);
       standing = null;
+      mode = 'teleport';
       status = t('xr.room.on');
     } else {
       standing = rig;
       place(tableRig(viewer.box, head.position, headYaw()));
+      if (mode === 'teleport') mode = 'measure';
       status = t('xr.table.on');
     }
   }
@@ -117,9 +151,15 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
     const [onMenu] = caster.intersectObject(menu.panel, false);
     if (onMenu?.uv) return { menu: menu.at(onMenu.uv.x, onMenu.uv.y), point: onMenu.point };
     const found = viewer.walkRay(origin, direction, FAR);
-    if (found) return { point: found.point, floor: direction.y < 0 && Math.abs(found.normal.y) > LEVEL };
-    const ground = new Ray(origin, direction).intersectPlane(new Plane(new Vector3(0, 1, 0), -groundLevel()), new Vector3());
-    return ground && direction.y < 0 && ground.distanceTo(origin) < FAR ? { point: ground, floor: true } : null;
+    if (found) {
+      const { batch } = found.mesh.userData as { batch?: ModelBatch };
+      const { tri } = found;
+      const corners = batch && tri !== undefined ? [0, 1, 2].map((k) => new Vector3().fromArray(batch.positions, batch.indices[tri * 3 + k] * 3).applyMatrix4(found.mesh.matrixWorld)) : [];
+      return { point: found.point, normal: found.normal, corners, floor: direction.y < 0 && Math.abs(found.normal.y) > LEVEL };
+    }
+    const up = new Vector3(0, 1, 0);
+    const ground = new Ray(origin, direction).intersectPlane(new Plane(up, -groundLevel()), new Vector3());
+    return ground && direction.y < 0 && ground.distanceTo(origin) < FAR ? { point: ground, normal: up, corners: [], floor: true } : null;
   }
 
   function land(hand: Hand): void {
@@ -128,6 +168,23 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
     if (standing || !aimed || 'menu' in aimed) return;
     if (aimed.floor) place(moveRig(rig, head.position, aimed.point));
     status = t(aimed.floor ? 'xr.status.teleport' : 'xr.nofloor');
+  }
+
+  function measure({ point, corners }: Surface): void {
+    const near = corners.filter((corner) => corner.distanceTo(point) <= SNAP / rig.scale).sort((a, b) => a.distanceTo(point) - b.distanceTo(point));
+    const length = marks.measure(near[0] ?? point, format);
+    status = length === null ? t('xr.measure.first') : t('xr.measured', { d: length });
+  }
+
+  /// A floor seen from above gives a plan; any other surface is opened towards the person.
+  function cut({ point, normal }: Surface): void {
+    const eye = head.getWorldPosition(new Vector3());
+    const plan = normal.y > PLAN.up && eye.y > point.y;
+    const plane = plan ? new Plane(new Vector3(0, -1, 0), point.y + PLAN.height) : sectionPlane(point, normal, eye, 0.01 / rig.scale);
+    viewer.setSection(null); // a cut by several boxes has materials of its own
+    viewer.section = plane;
+    viewer.setClip([plane]);
+    status = t(plan ? 'xr.section.plan' : 'xr.section.on');
   }
 
   /// Sideways turns the person, forward aims and lets go of it to teleport.
@@ -143,7 +200,7 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
       place(turnRig(rig, head.position, x > 0 ? TURN : -TURN));
     } else if (hand.resting && y < -PUSHED) {
       hand.resting = false;
-      hand.aiming = true;
+      hand.aiming = mode === 'teleport';
     }
   }
 
@@ -188,14 +245,17 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
     const pressed = () => {
       const aimed = aim(hand);
       hand.button = aimed && 'menu' in aimed ? aimed.menu : null;
-      hand.aiming = !!aimed && !('menu' in aimed);
+      hand.aiming = mode === 'teleport' && !!aimed && !('menu' in aimed);
     };
     const released = () => {
       const { button } = hand;
       hand.button = null;
-      if (!button) return hand.aiming ? land(hand) : undefined;
+      if (hand.aiming) return land(hand);
       const aimed = aim(hand);
-      if (aimed && 'menu' in aimed && aimed.menu === button) press(button);
+      if (!aimed) return;
+      if ('menu' in aimed) {
+        if (button && aimed.menu === button) press(button);
+      } else if (!button && mode !== 'teleport') (mode === 'measure' ? measure : cut)(aimed);
     };
     controller.addEventListener('connected', connected);
     controller.addEventListener('disconnected', disconnected);
@@ -229,8 +289,11 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
         landing.position.copy(aimed.point);
       }
     }
+    marks.keepSize(rig.scale);
     const buttons = [
+      ...MODES.map((name) => ({ name, text: t(`xr.menu.${name}`), active: name === mode })),
       { name: 'table', text: t(standing ? 'xr.menu.room' : 'xr.menu.table'), active: !!standing },
+      { name: 'clear', text: t('xr.menu.clear'), active: false },
       { name: 'leave', text: t('xr.menu.leave'), active: false },
     ];
     menu.show(buttons, hovered, status);
@@ -246,6 +309,7 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
     renderer.setAnimationLoop(null);
     for (const each of undo) each();
     menu.dispose();
+    marks.dispose();
     room.removeFromParent();
     landing.removeFromParent();
     for (const each of [paint, line, beam, ball, landing.geometry]) each.dispose();
@@ -268,6 +332,9 @@ export async function startXR(viewer: Viewer3D, t: Translate, ended: () => void)
   return {
     get rig() {
       return rig;
+    },
+    get status() {
+      return status;
     },
     buttonAt: (name) => {
       const middle = menu.middleOf(name);

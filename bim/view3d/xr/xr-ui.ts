@@ -1,6 +1,8 @@
 /// Puts the person into the model with a headset, or says why that can't be.
 
 import type { HalvynContext } from '../../core/state';
+import { getDisplayUnits, lengthHooks } from '../../core/units';
+import { applySection } from '../section/section-cut';
 import type { XrHandle } from './xr-session';
 
 declare module '../../core/state' {
@@ -23,10 +25,15 @@ export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
       if (reason) return app.status(t(`xr.no.${reason}`), true);
       // a walk on the screen goes on where it was
       app.take(null);
-      ST.headset = await startXR(ST.viewer, t, () => {
-        ST.headset = null;
-        app.status(t('xr.off'));
-        ST.workspace?.refresh();
+      ST.headset = await startXR(ST.viewer, {
+        t,
+        format: (metres) => lengthHooks(getDisplayUnits).text(metres * 1000),
+        ended() {
+          ST.headset = null;
+          applySection(ST); // as it was before
+          app.status(t('xr.off'));
+          ST.workspace?.refresh();
+        },
       });
       app.status(t('xr.on'));
     } catch (error) {

@@ -1,0 +1,89 @@
+/// What somebody with a headset measured: dots, lines and labels over the model. They keep their size in the room,
+/// however small the model is shown.
+
+import { BufferGeometry, CanvasTexture, Group, Line, LineBasicMaterial, Mesh, MeshBasicMaterial, SphereGeometry, Sprite, SpriteMaterial, SRGBColorSpace, type Vector3 } from 'three';
+import type { ThemeColors } from '../theme';
+
+const DOT = 0.012; // m
+const LABEL = { height: 0.06, above: 0.05 }; // m
+const LETTERS = { height: 96, size: 56, margin: 32 }; // px
+
+export class XrMarks {
+  readonly group = new Group();
+  private readonly dots = new SphereGeometry(DOT, 12, 8);
+  private readonly paint: MeshBasicMaterial;
+  private readonly line: LineBasicMaterial;
+  private first: Vector3 | null = null;
+
+  constructor(private readonly colors: ThemeColors) {
+    const over = { color: colors.pick, depthTest: false, depthWrite: false, transparent: true };
+    this.paint = new MeshBasicMaterial(over);
+    this.line = new LineBasicMaterial(over);
+  }
+
+  /// Takes one end of a measure. Gives the text of its length with the second one.
+  measure(point: Vector3, format: (metres: number) => string): string | null {
+    const dot = new Mesh(this.dots, this.paint);
+    dot.position.copy(point);
+    dot.renderOrder = 98;
+    this.group.add(dot);
+    const { first } = this;
+    this.first = first ? null : point.clone();
+    if (!first) return null;
+    const line = new Line(new BufferGeometry().setFromPoints([first, point]), this.line);
+    line.renderOrder = 98;
+    const text = format(first.distanceTo(point));
+    const place = new Group();
+    place.position.copy(first).lerp(point, 0.5);
+    const sprite = label(text, this.colors);
+    sprite.position.y = LABEL.above;
+    place.add(sprite);
+    this.group.add(line, place);
+    return text;
+  }
+
+  /// `scale` is the model's in the room.
+  keepSize(scale: number): void {
+    for (const each of this.group.children) if (!(each instanceof Line)) each.scale.setScalar(1 / scale);
+  }
+
+  clear(): void {
+    this.first = null;
+    this.group.traverse((each) => {
+      if (each instanceof Line) each.geometry.dispose();
+      if (!(each instanceof Sprite)) return;
+      each.material.map?.dispose();
+      each.material.dispose();
+    });
+    this.group.clear();
+  }
+
+  dispose(): void {
+    this.clear();
+    this.group.removeFromParent();
+    for (const each of [this.dots, this.paint, this.line]) each.dispose();
+  }
+}
+
+/// A text that faces whoever looks at it, over the model.
+function label(text: string, colors: ThemeColors): Sprite {
+  const canvas = document.createElement('canvas');
+  const ink = canvas.getContext('2d')!;
+  const font = `500 ${LETTERS.size}px Inter, sans-serif`;
+  ink.font = font;
+  canvas.width = Math.ceil(ink.measureText(text).width) + 2 * LETTERS.margin;
+  canvas.height = LETTERS.height;
+  ink.fillStyle = `#${colors.bg.getHexString()}`;
+  ink.roundRect(0, 0, canvas.width, canvas.height, 16);
+  ink.fill();
+  ink.fillStyle = `#${colors.ink.getHexString()}`;
+  ink.font = font; // a canvas forgets it with its size
+  ink.textBaseline = 'middle';
+  ink.fillText(text, LETTERS.margin, canvas.height / 2);
+  const map = new CanvasTexture(canvas);
+  map.colorSpace = SRGBColorSpace;
+  const sprite = new Sprite(new SpriteMaterial({ map, depthTest: false, depthWrite: false }));
+  sprite.scale.set((LABEL.height * canvas.width) / canvas.height, LABEL.height, 1);
+  sprite.renderOrder = 99;
+  return sprite;
+}
