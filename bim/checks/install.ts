@@ -21,6 +21,7 @@ export function install(app: HalvynContext): void {
     id: 'issues', label: 'issues.title', tip: 'issues.tip', icon: issuesIcon, side: 'right', with: 'panel', guest: true, group: 'coordinate',
     load: async () => (await import('./issues/issues-ui')).createIssuesPanel(app),
   });
+  app.ST.raiseIssue = async (issue) => (await import('./issues/make-issues')).addRaised(app, issue);
   installIds(app);
   installDesign(app);
   installRegulations(app);

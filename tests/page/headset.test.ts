@@ -12,7 +12,7 @@ declare global {
 
 const emulator = readFileSync(createRequire(import.meta.url).resolve('iwer/build/iwer.min.js'), 'utf8');
 
-test('a person stands in the model with a headset, goes elsewhere, measures, cuts, sees it on a table and leaves; without one they are told', async () => {
+test('a person stands in the model with a headset, goes elsewhere, measures, cuts, raises an issue, sees it on a table and leaves; without one they are told', async () => {
   const { page } = await openApp({ path: '?sample=house', desktop: false, size: [1024, 700] });
   await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
   const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
@@ -114,6 +114,18 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   expect(await kept()).toEqual([false, false]);
   await pull({ button: 'clear' });
   expect(await kept()).toEqual([true, true]);
+
+  await pull({ button: 'issue' });
+  await pull({ model: wall });
+  await page.waitForFunction(() => halvynApp.ST.issues?.length);
+  const issue = await page.evaluate(() => {
+    const { title, viewpoints } = halvynApp.ST.issues![0];
+    const { camera, snapshot } = viewpoints[0];
+    return { title, eye: camera!.viewPoint, fov: camera!.fov, picture: snapshot!.length };
+  });
+  expect(issue).toMatchObject({ title: 'Issue 1 from the headset', fov: 60 });
+  expect(issue.picture).toBeGreaterThan(10_000);
+  expect(issue.eye[2]).toBeCloseTo(1.7 - 0.04, 2); // the terrace lies 40 mm under the ground floor
 
   // a trigger that is let go elsewhere presses nothing
   await trigger(1, { button: 'table' });

@@ -1,6 +1,6 @@
 /// The views of issues: taken from the 3D view, and brought back into it.
 
-import { Plane, Vector3 } from 'three';
+import { type PerspectiveCamera, Plane, Vector3 } from 'three';
 import { newGuid, type BcfCamera, type BcfTopic, type BcfViewpoint } from '../../../formats/bcf/bcf';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
@@ -30,8 +30,7 @@ const guidsOfKeys = (app: HalvynContext, keys: Iterable<number>): string[] =>
 
 // ---- taking
 
-function cameraNow(app: HalvynContext, entry: ModelEntry): BcfCamera {
-  const { camera } = app.ST.viewer;
+function cameraNow(app: HalvynContext, entry: ModelEntry, camera = app.ST.viewer.camera): BcfCamera {
   const frame = modelFrame(app.ST.viewer, entry);
   camera.updateMatrixWorld();
   return {
@@ -52,12 +51,16 @@ function pictureNow({ ST: { viewer } }: HalvynContext): Uint8Array | null {
   const scale = Math.min(1, PICTURE.width / canvas.width, PICTURE.height / canvas.height);
   [picture.width, picture.height] = [canvas.width * scale, canvas.height * scale].map(Math.round);
   picture.getContext('2d')?.drawImage(canvas, 0, 0, picture.width, picture.height);
-  const [, coded = ''] = picture.toDataURL('image/jpeg', PICTURE.quality).split(',');
-  return coded ? Uint8Array.from(atob(coded), (letter) => letter.charCodeAt(0)) : null;
+  return coded(picture);
 }
 
-/// What the person sees: camera, selection, what is hidden, and the section.
-export function viewNow(app: HalvynContext, entry: ModelEntry): BcfViewpoint {
+function coded(picture: HTMLCanvasElement): Uint8Array | null {
+  const [, text = ''] = picture.toDataURL('image/jpeg', PICTURE.quality).split(',');
+  return text ? Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0)) : null;
+}
+
+/// What the person sees: camera, selection, what is hidden, and the section. `from` is for a view that is not the page's.
+export function viewNow(app: HalvynContext, entry: ModelEntry, from?: { camera: PerspectiveCamera; picture: HTMLCanvasElement | null }): BcfViewpoint {
   const { viewer } = app.ST;
   const { hidden, only, ghost } = viewer.vis.toJSON();
   const isolated = only && !ghost;
@@ -66,12 +69,12 @@ export function viewNow(app: HalvynContext, entry: ModelEntry): BcfViewpoint {
   const planes = section instanceof Plane ? [section] : Array.isArray(section) ? section : [];
   return {
     guid: newGuid(),
-    camera: cameraNow(app, entry),
+    camera: cameraNow(app, entry, from?.camera),
     selection: guidsOfKeys(app, viewer.selection),
     visibility: { defaultVisible: !isolated, exceptions: guidsOfKeys(app, isolated ? only : hidden) },
     // BCF names the side that is cut away
     clipping: planes.map((plane) => ({ location: toIfcPoint(frame, plane.coplanarPoint(new Vector3())), direction: toIfcDir(frame, plane.normal.clone().negate()) })),
-    snapshot: pictureNow(app),
+    snapshot: from ? from.picture && coded(from.picture) : pictureNow(app),
   };
 }
 

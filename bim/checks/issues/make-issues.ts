@@ -2,7 +2,8 @@
 
 import { newGuid } from '../../../formats/bcf/bcf';
 import type { HalvynContext } from '../../core/state';
-import { framedView, whileFraming } from './issue-view';
+import type { XrIssue } from '../../view3d/xr/xr-session';
+import { framedView, viewNow, whileFraming } from './issue-view';
 import { type Issue, type IssueItem, mergeMade, type Merged } from './issues';
 
 declare module '../../core/state' {
@@ -26,6 +27,18 @@ export const person = {
   },
   facts: () => ({ author: person.name || 'Halvyn', at: new Date().toISOString() }),
 };
+
+/// Puts an issue into the list that somebody raised while they stood in the model.
+export function addRaised(app: HalvynContext, { title, description, camera, snapshot }: XrIssue): void {
+  const { ST } = app;
+  const entry = app.cur();
+  if (!entry) return;
+  const { author, at } = person.facts();
+  const view = viewNow(app, entry, { camera, picture: snapshot });
+  ST.issues = [...(ST.issues ?? []), { guid: newGuid(), title, description, type: 'Issue', status: 'Open', labels: [], author, created: at, comments: [], viewpoints: [view] }];
+  ST.madeUndo = null;
+  ST.issuesChanged?.();
+}
 
 /// Makes an issue of each item, or brings those made before up to date. With `whole`, issues of keys that begin so and
 /// that no item names any more go.

@@ -6,6 +6,7 @@ import { PerspectiveCamera, SRGBColorSpace, Vector3, WebGLRenderTarget } from 't
 import type { Translate } from '../../../base/texts';
 import { h } from '../../../shell/look/h';
 import type { Stage, StandardView } from '../stage';
+import { targetPicture } from '../target-picture';
 import './viewports.css';
 
 const PANES: StandardView[] = ['top', 'iso', 'front', 'right'];
@@ -161,12 +162,7 @@ export class FourViewports {
     camera.position.copy(this.saved[i].position);
     camera.lookAt(this.saved[i].target);
     view.drawFrom(camera, this.rt);
-    const pixels = new Uint8Array(width * height * 4);
-    view.renderer.readRenderTargetPixels(this.rt, 0, 0, width, height, pixels);
-    // the target is upside down
-    const picture = context.createImageData(width, height);
-    for (let row = 0; row < height; row++) picture.data.set(pixels.subarray((height - 1 - row) * width * 4, (height - row) * width * 4), row * width * 4);
-    context.putImageData(picture, 0, 0);
+    context.putImageData(targetPicture(view.renderer, this.rt), 0, 0);
   }
 }
 

@@ -1,15 +1,18 @@
-/// What somebody with a headset measured: dots, lines and labels over the model. They keep their size in the room,
+/// What somebody with a headset leaves in the model: what they measured, and a pin for each issue. Marks keep their size in the room,
 /// however small the model is shown.
 
-import { BufferGeometry, CanvasTexture, Group, Line, LineBasicMaterial, Mesh, MeshBasicMaterial, SphereGeometry, Sprite, SpriteMaterial, SRGBColorSpace, type Vector3 } from 'three';
+import { BufferGeometry, CanvasTexture, Group, Line, LineBasicMaterial, Mesh, MeshBasicMaterial, SphereGeometry, Sprite, SpriteMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { ThemeColors } from '../theme';
 
 const DOT = 0.012; // m
 const LABEL = { height: 0.06, above: 0.05 }; // m
+const PIN = { ball: 0.04, stem: 0.16 }; // m
 const LETTERS = { height: 96, size: 56, margin: 32 }; // px
 
 export class XrMarks {
   readonly group = new Group();
+  private readonly measures = new Group();
+  private readonly pins = new Group();
   private readonly dots = new SphereGeometry(DOT, 12, 8);
   private readonly paint: MeshBasicMaterial;
   private readonly line: LineBasicMaterial;
@@ -19,6 +22,21 @@ export class XrMarks {
     const over = { color: colors.pick, depthTest: false, depthWrite: false, transparent: true };
     this.paint = new MeshBasicMaterial(over);
     this.line = new LineBasicMaterial(over);
+    this.group.add(this.measures, this.pins);
+  }
+
+  /// A ball on a stem, with a tag over it.
+  pin(point: Vector3, tag: string): void {
+    const stem = new Line(new BufferGeometry().setFromPoints([new Vector3(), new Vector3(0, PIN.stem, 0)]), this.line);
+    const ball = new Mesh(this.dots, this.paint);
+    ball.scale.setScalar(PIN.ball / DOT);
+    ball.position.y = PIN.stem;
+    const sprite = label(tag, this.colors);
+    sprite.position.y = PIN.stem + PIN.ball + LABEL.above;
+    for (const each of [stem, ball]) each.renderOrder = 98;
+    const pin = new Group().add(stem, ball, sprite);
+    pin.position.copy(point);
+    this.pins.add(pin);
   }
 
   /// Takes one end of a measure. Gives the text of its length with the second one.
@@ -26,7 +44,7 @@ export class XrMarks {
     const dot = new Mesh(this.dots, this.paint);
     dot.position.copy(point);
     dot.renderOrder = 98;
-    this.group.add(dot);
+    this.measures.add(dot);
     const { first } = this;
     this.first = first ? null : point.clone();
     if (!first) return null;
@@ -38,28 +56,34 @@ export class XrMarks {
     const sprite = label(text, this.colors);
     sprite.position.y = LABEL.above;
     place.add(sprite);
-    this.group.add(line, place);
+    this.measures.add(line, place);
     return text;
   }
 
   /// `scale` is the model's in the room.
   keepSize(scale: number): void {
-    for (const each of this.group.children) if (!(each instanceof Line)) each.scale.setScalar(1 / scale);
+    for (const each of [...this.measures.children, ...this.pins.children]) if (!(each instanceof Line)) each.scale.setScalar(1 / scale);
   }
 
+  /// Takes the measures away; pins stay.
   clear(): void {
     this.first = null;
-    this.group.traverse((each) => {
+    this.empty(this.measures);
+  }
+
+  private empty(group: Group): void {
+    group.traverse((each) => {
       if (each instanceof Line) each.geometry.dispose();
       if (!(each instanceof Sprite)) return;
       each.material.map?.dispose();
       each.material.dispose();
     });
-    this.group.clear();
+    group.clear();
   }
 
   dispose(): void {
     this.clear();
+    this.empty(this.pins);
     this.group.removeFromParent();
     for (const each of [this.dots, this.paint, this.line]) each.dispose();
   }

@@ -14,12 +14,15 @@ import {
   Raycaster,
   RingGeometry,
   SphereGeometry,
+  SRGBColorSpace,
   Vector3,
+  WebGLRenderTarget,
   type XRTargetRaySpace,
 } from 'three';
 import type { Translate } from '../../../base/texts';
 import type { ModelBatch } from '../../model/types';
 import type { Viewer3D } from '../viewer';
+import { targetPicture } from '../target-picture';
 import { moveRig, type Rig, rigMatrix, sectionPlane, startRig, tableRig, turnRig, yawOf } from './xr-core';
 import { XrMarks } from './xr-marks';
 import { XrMenu } from './xr-menu';
@@ -54,11 +57,21 @@ interface Surface {
 }
 type Aim = { menu: string | null; point: Vector3 } | Surface;
 
-const MODES = ['teleport', 'measure', 'section'] as const;
+const MODES = ['teleport', 'measure', 'section', 'issue'] as const;
 type Mode = (typeof MODES)[number];
+
+/// An issue as the person saw it, in viewer space.
+export interface XrIssue {
+  title: string;
+  description: string;
+  camera: PerspectiveCamera;
+  point: Vector3;
+  snapshot: HTMLCanvasElement | null;
+}
 
 export interface XrOptions {
   t: Translate;
+  addIssue(issue: XrIssue): Promise<void>;
   format(metres: number): string;
   ended(): void;
 }
@@ -70,6 +83,7 @@ const TURN = 30; // degrees for one push of the stick
 const PUSHED = 0.7; // of the stick's way
 const RESTS = 0.3;
 const SNAP = 0.05; // m in the room, to a corner
+const PICTURE = { width: 960, height: 600, fov: 60 }; // of an issue
 const PLAN = { up: 0.9, height: 1.2 }; // least upward part of a floor's normal; m over it that a plan is cut
 
 export async function xrSupport(): Promise<XrSupport> {
@@ -80,7 +94,7 @@ export async function xrSupport(): Promise<XrSupport> {
 }
 
 /// Must be called while the browser still remembers the person's click.
-export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions): Promise<XrHandle> {
+export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: XrOptions): Promise<XrHandle> {
   const session = await navigator.xr!.requestSession('immersive-vr', { requiredFeatures: ['local-floor'] });
   const { renderer, scene } = viewer;
   const { xr } = renderer;
@@ -99,8 +113,9 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
   const landing = new Mesh(new RingGeometry(0.2, 0.26, 40).rotateX(-Math.PI / 2), paint);
   landing.renderOrder = 101;
   landing.visible = false;
+  const pointers = new Group().add(landing);
   room.add(head, menu.panel);
-  scene.add(room, landing, marks.group);
+  scene.add(room, pointers, marks.group);
 
   const groundLevel = () => (viewer.box.isEmpty() ? 0 : viewer.box.min.y);
   const floorUnder = (eye: Vector3) => viewer.walkRay(eye, new Vector3(0, -1, 0), 1e5)?.point.y ?? groundLevel();
@@ -187,6 +202,40 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
     status = t(plan ? 'xr.section.plan' : 'xr.section.on');
   }
 
+  /// The model with its marks, without what the person holds.
+  function picture(camera: PerspectiveCamera): HTMLCanvasElement | null {
+    const { width, height } = PICTURE;
+    const target = new WebGLRenderTarget(width, height, { samples: 4, stencilBuffer: true, colorSpace: SRGBColorSpace });
+    room.visible = pointers.visible = false;
+    try {
+      viewer.drawFrom(camera, target);
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      canvas.getContext('2d')!.putImageData(targetPicture(renderer, target), 0, 0);
+      return canvas;
+    } catch (error) {
+      console.warn('The issue has no picture', error);
+      return null;
+    } finally {
+      room.visible = pointers.visible = true;
+      target.dispose();
+    }
+  }
+
+  let issues = 0;
+  function raise({ point }: Surface): void {
+    const n = ++issues;
+    marks.pin(point, t('xr.issue.tag', { n }));
+    marks.keepSize(rig.scale);
+    const camera = new PerspectiveCamera(PICTURE.fov, PICTURE.width / PICTURE.height, 0.05, 2000);
+    head.matrixWorld.decompose(camera.position, camera.quaternion, new Vector3());
+    const where = point.toArray().map(format).join(', ');
+    const issue = { title: t('xr.issue.title', { n }), description: t('xr.issue.desc', { where }), camera, point, snapshot: picture(camera) };
+    addIssue(issue).catch((error: unknown) => console.warn('The issue was not kept', error));
+    status = t('xr.issue.placed', { n });
+  }
+
+  const acts = { measure, section: cut, issue: raise };
+
   /// Sideways turns the person, forward aims and lets go of it to teleport.
   function stick(hand: Hand): void {
     const axes = hand.source?.gamepad?.axes ?? [];
@@ -209,7 +258,7 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
     const cursor = new Mesh(ball, paint);
     cursor.renderOrder = 102;
     cursor.visible = false;
-    scene.add(cursor);
+    pointers.add(cursor);
     controller.add(new Line(beam, line));
     room.add(controller);
     return { controller, cursor, source: null, button: null, aiming: false, resting: true };
@@ -255,7 +304,7 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
       if (!aimed) return;
       if ('menu' in aimed) {
         if (button && aimed.menu === button) press(button);
-      } else if (!button && mode !== 'teleport') (mode === 'measure' ? measure : cut)(aimed);
+      } else if (!button && mode !== 'teleport') acts[mode](aimed);
     };
     controller.addEventListener('connected', connected);
     controller.addEventListener('disconnected', disconnected);
@@ -268,7 +317,6 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
       controller.removeEventListener('selectend', released);
       controller.clear();
       controller.removeFromParent();
-      hand.cursor.removeFromParent();
     };
   });
 
@@ -311,7 +359,7 @@ export async function startXR(viewer: Viewer3D, { t, format, ended }: XrOptions)
     menu.dispose();
     marks.dispose();
     room.removeFromParent();
-    landing.removeFromParent();
+    pointers.removeFromParent();
     for (const each of [paint, line, beam, ball, landing.geometry]) each.dispose();
     viewer.immersed = false;
     viewer.resize();

@@ -3,11 +3,13 @@
 import type { HalvynContext } from '../../core/state';
 import { getDisplayUnits, lengthHooks } from '../../core/units';
 import { applySection } from '../section/section-cut';
-import type { XrHandle } from './xr-session';
+import type { XrHandle, XrIssue } from './xr-session';
 
 declare module '../../core/state' {
   interface State {
     headset?: XrHandle | null;
+    /// Keeps an issue that was raised with a headset.
+    raiseIssue?: (issue: XrIssue) => Promise<void>;
   }
 }
 
@@ -27,6 +29,7 @@ export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
       app.take(null);
       ST.headset = await startXR(ST.viewer, {
         t,
+        addIssue: async (issue) => ST.raiseIssue?.(issue),
         format: (metres) => lengthHooks(getDisplayUnits).text(metres * 1000),
         ended() {
           ST.headset = null;
