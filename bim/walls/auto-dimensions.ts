@@ -118,7 +118,7 @@ function edgesOf(poly: readonly Point[], walls: readonly Wall[]): Edge[] {
 }
 
 /// The wall whose outer face an edge lies on, with the station nearest to one of its corners.
-function cornerOn(edge: Edge, at: Point, walls: readonly Wall[]): Corner | null {
+export function cornerOn(edge: Pick<Edge, 'a' | 'b'>, at: Point, walls: readonly Wall[]): Corner | null {
   const middle = along(edge.a, unit(sub(edge.b, edge.a))!, distance(edge.a, edge.b) / 2);
   const u = unit(sub(edge.b, edge.a))!;
   for (const wall of walls) {

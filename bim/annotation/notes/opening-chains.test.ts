@@ -27,6 +27,16 @@ test('a chain runs from corner to corner past all openings of a side, also where
   expect(pieces.map(({ a, off }) => Math.round(Math.abs(a[1]) + Math.abs(off)))).toEqual([600, 600, 600, 600, 600]);
 });
 
+test('a chain goes on to the outer corners where its wall ends at the walls beside it', async () => {
+  const house = await openBuilding([0]);
+  house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: [{ a: [0, 4900], b: [0, 100] }, { a: [-100, 0], b: [8100, 0] }, { a: [8000, 100], b: [8000, 4900] }, { a: [8100, 5000], b: [-100, 5000] }] }));
+  const [west] = readWalls(house.w());
+  house.editor.modelChange(placeOpening({ typeKey: 'door-single', wall: west.guid, offset: 1000, width: 1000, height: 2000, sill: 0 }));
+  const context = planContext(house.w(), house.levels()[0].id);
+  const [{ spec }] = openingChains(context, buildingOutlines(context.wallsHere), { view: 'plan:a', level: guid('level0') }, 500);
+  expect(piecesOf(spec, context).map(({ value }) => Math.round(value))).toEqual([1200, 1000, 3000]);
+});
+
 test('what is dimensioned already makes room for the first window of a side, and takes in the next one', async () => {
   const house = await openBuilding([0]);
   house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: [{ a: [0, 0], b: [8000, 0] }, { a: [8000, 0], b: [8000, 5000] }, { a: [8000, 5000], b: [0, 5000] }, { a: [0, 5000], b: [0, 0] }] }));

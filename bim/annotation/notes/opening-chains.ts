@@ -2,11 +2,12 @@
 /// them, then its lengths, and the whole.
 
 import { add, cross, distance, dot, mul, sub, unit, type Point } from '../../../base/plane';
-import { planAutoDimensions, type AutoRun } from '../../walls/auto-dimensions';
+import { cornerOn, planAutoDimensions, type AutoRun } from '../../walls/auto-dimensions';
 import type { DimensionRecord } from '../../walls/dimensions';
 import { wallChain } from './chains';
 import { offsetThrough, type AnnoRef, type AnnoSpec } from './plan-annos';
 import type { PlanContext } from './plan-context';
+import { withPoint } from './references';
 
 const ON_FACE = 5; // mm
 const LEAN = 0.02;
@@ -38,7 +39,16 @@ export function openingChains(context: PlanContext, outlines: readonly { poly: r
       const chains = along.map((wall) => wallChain(wall, add(wall.a, mul(out, wall.t)), context, common, { openings: true, overall: false }));
       // walls in line count as one
       const refs = chains.flatMap((chain) => chain.refs!).sort((p, q) => reach(p.c!) - reach(q.c!));
-      const spec = { ...chains[0], refs: refs.filter(({ k }, n) => k !== 'w' || n === 0 || n === refs.length - 1) };
+      // where a wall ends at the one round the corner, the chain goes on to the face of that
+      const corner = (from: Point, to: Point, at: Point, end: AnnoRef): AnnoRef[] => {
+        const found = Math.abs(reach(end.c!) - reach(at)) > ON_FACE ? cornerOn({ a: from, b: to }, at, context.wallsHere) : null;
+        const ref = found && withPoint({ k: 'w', ...found.ref }, context);
+        return ref?.c && Math.abs(reach(ref.c) - reach(at)) < ON_FACE ? [ref] : [];
+      };
+      const before = corner(poly[(i + poly.length - 1) % poly.length], a, a, refs[0]);
+      const after = corner(b, poly[(i + 2) % poly.length], b, refs.at(-1)!);
+      const ends = [before.length ? -1 : 0, after.length ? -1 : refs.length - 1];
+      const spec = { ...chains[0], refs: [...before, ...refs.filter(({ k }, n) => k !== 'w' || ends.includes(n)), ...after] };
       const side = Math.abs(u[0]) > Math.abs(u[1]) ? (u[0] > 0 ? 'south' : 'north') : u[1] > 0 ? 'east' : 'west';
       return [{ side, spec: { ...spec, offset: offsetThrough(spec, outside, 1, context) } }];
     }),
@@ -60,7 +70,7 @@ export function outsideRows(context: PlanContext, run: Omit<AutoRun, 'walls' | '
   const there = drawn.filter(({ kind }) => kind === 'chain');
   const fresh = new Set<string | undefined>(); // sides
   const chains = all.flatMap(({ side, spec }): OutsideRows['chains'] => {
-    const known = there.find(({ refs }) => refs!.some((ref) => ref.k === 'w' && spec.refs!.some((own) => sameFace(own, ref))));
+    const known = there.find(({ refs }) => refs!.some((ref) => spec.refs!.some((own) => sameFace(own, ref, context))));
     if (!known) {
       fresh.add(side);
       return [spec];
@@ -75,4 +85,8 @@ export function outsideRows(context: PlanContext, run: Omit<AutoRun, 'walls' | '
   return { chains, specs: [...moved, ...rows.flatMap(({ specs }, row) => specs.filter(({ side }) => sides.has(side) === (row === 1)))], known: rows[0].known + all.length - chains.length };
 }
 
-const sameFace = (a: AnnoRef, b: AnnoRef): boolean => a.k === b.k && a.wall === b.wall && a.reference === b.reference;
+/// Whether two openings are measured on one face of one wall. The ends of a chain may lie on the walls round the corners.
+const sameFace = (a: AnnoRef, b: AnnoRef, { openings }: PlanContext): boolean => {
+  const [wall, other] = [a, b].map(({ k, open }) => (k === 'o' ? openings.get(String(open))?.wallGuid : undefined));
+  return wall !== undefined && wall === other && a.reference === b.reference;
+};
