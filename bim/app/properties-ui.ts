@@ -161,7 +161,7 @@ function nothingSelected(app: HalvynContext): (HTMLElement | SectionContent)[] {
     ['prop.info.phase', info.phase ?? ''],
     ['prop.info.author', info.author ?? ''],
     ['prop.info.application', info.application ?? ''],
-    ['prop.info.saved', dateText(info.timestamp, locale)],
+    ['prop.info.saved', dateText(entry.savedAt ?? info.timestamp, locale)],
   ].filter(([, value]) => value);
   return [hint, { id: 'info', title: t('prop.info.title'), rows: rows.map(([label, value]) => ({ label: t(label), value })) }];
 }

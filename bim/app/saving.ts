@@ -56,6 +56,7 @@ export async function saveEntry(core: Core, entry: ModelEntry, how: SaveHow = {}
   entry.editor.saved(state, others);
   entry.recovered = false;
   entry.size = bytes.length;
+  entry.savedAt = new Date().toISOString();
   entry.file = result.target ?? entry.file;
   entry.stamp = result.target?.stamp ?? entry.stamp;
   if (result.how === 'written' && result.name) entry.name = result.name;

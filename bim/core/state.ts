@@ -45,6 +45,7 @@ export interface ModelEntry {
   mi: number;
   name: string;
   size: number; // bytes
+  savedAt?: string; // since it was opened
   tag: string; // identity of the opened model, by which copied elements know where they come from
   ifc: IfcModel;
   model: LoadedModel;

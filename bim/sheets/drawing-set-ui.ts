@@ -82,7 +82,8 @@ export function openDrawingSet(app: HalvynContext, views: ProjectViews, desk: Sh
       await app.edit((editor) => busy({ title: t('sheet.drawing'), cancel: true }, async (job) => (made = await drawingSet(app, views, desk, kit, editor, wanted, job))));
       if (!made) error.textContent = t('dset.none');
       if (made <= 0) return false;
-      app.status(t('dset.made', { n: made }), false, true);
+      const bare = wanted.dimensions ? (kit.S.data?.openings.filter(({ mark }) => !mark).length ?? 0) : 0;
+      app.status([t('dset.made', { n: made }), bare && t('dset.bare', { n: bare })].filter(Boolean).join(' '), false, true);
       setTimeout(done); // once this dialog is gone
       return true;
     },

@@ -63,6 +63,7 @@ export default texts({
   'dset.dimensions': 'Dimensions, and marks of doors and windows, in plans without any',
   'dset.go': 'Make the sheets',
   'dset.what': 'Drawing set',
+  'dset.bare': { one: 'One door or window has no mark to show in the plans. “Number marks” gives it one.', other: '{n} doors and windows have no marks to show in the plans. “Number marks” gives them some.' },
   'dset.made': { one: 'One sheet is made.', other: '{n} sheets are made.' },
   'dset.none': 'Everything chosen stands on a sheet already.',
   'dset.cover.title': 'Cover',

@@ -3,6 +3,7 @@
 
 import type { OrvaneDesktop } from '../../base/desktop';
 import { openDatabase, transact } from './database';
+import { parentOf, rememberFolder } from './file-browser';
 import { hostFile, pathFile, type HostFile } from './host-file';
 
 export interface RecentEntry {
@@ -39,6 +40,8 @@ export class RecentFiles {
   add(file: HostFile, how: 'open' | 'save'): Promise<void> {
     const { name, type, path, handle } = file;
     const at = Date.now();
+    const folder = path && parentOf(path);
+    if (folder) rememberFolder(folder); // the next dialog begins beside it
     return this.change(async (entries) => {
       const size = file.size ?? (path ? ((await this.desktop?.fileSize?.(path).catch(() => null)) ?? null) : null);
       const entry = { app: this.app, name, size, type, path, handle, how, at };
