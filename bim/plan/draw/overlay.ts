@@ -141,6 +141,16 @@ function wrapped(ctx: CanvasRenderingContext2D, text: string, width: number): st
   return lines;
 }
 
+/// The top of a readout, below the box to type in where that one would cover it, or above it for want of room.
+function clearOfTyped({ element, h2 }: PlanView, left: number, w: number, top: number, h: number): number {
+  const typed = element.querySelector('.typed-box:not([hidden])')?.getBoundingClientRect();
+  if (!typed) return top;
+  const { left: x, top: y } = element.getBoundingClientRect();
+  const [from, to] = [typed.top - y - 4, typed.bottom - y + 4];
+  if (typed.left - x > left + w || typed.right - x < left || to < top || from > top + h) return top;
+  return to + h < h2 ? to : from - h;
+}
+
 function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, text: string, colours: PlanColours): void {
   ctx.font = `500 11.5px ${colours.font}`;
   const lines = text.split('\n').flatMap((line) => wrapped(ctx, line, Math.min(HUD_WIDTH, view.w - 30)));
@@ -149,7 +159,7 @@ function drawHud(ctx: CanvasRenderingContext2D, view: PlanView, [x, y]: Point, t
   const w = Math.max(...lines.map((line) => ctx.measureText(line).width)) + 14;
   const h = lines.length * 16 + 6;
   const left = Math.min(Math.max(4, x + 16), view.w - w - 4);
-  const top = Math.min(Math.max(4, y + 16), view.h2 - h - 4);
+  const top = clearOfTyped(view, left, w, Math.min(Math.max(4, y + 16), view.h2 - h - 4), h);
   ctx.fillStyle = colours.cutFill;
   ctx.strokeStyle = colours.line;
   ctx.lineWidth = 1;

@@ -17,7 +17,9 @@ export function parsePoints(text: string, format = 'auto'): GroundPoint[] {
   // blanks stand between the columns where every comma is inside a number and there are blanks enough
   const blanks = !separator && lines.every((line) => !/\d,\d/.test(line) || (line.trim().match(/\s+/g)?.length ?? 0) >= 2) && lines.some((line) => /\d,\d/.test(line));
   const cells = (line: string) => line.split(separator ?? (blanks ? /\s+/ : /\s*,\s*/)).map((cell) => cell.trim().replace(/^"(.*)"$/, '$1').trim());
-  const decimal = separator || blanks ? (cell: string) => cell.replace(/^([+-]?\d+),(\d+)$/, '$1.$2') : (cell: string) => cell;
+  // "5.405.210,11" and "5 405 210,11" are one number
+  const whole = (cell: string) => (/^[+-]?\d{1,3}([.\s'’]\d{3})+(,\d+)?$/.test(cell) && (cell.includes(',') || /[\s'’]|\..*\./.test(cell)) ? cell.replace(/[.\s'’]/g, '') : cell);
+  const decimal = separator || blanks ? (cell: string) => whole(cell).replace(/^([+-]?\d+),(\d+)$/, '$1.$2') : (cell: string) => cell;
 
   const head = cells(lines[0] ?? '').map((cell) => cell.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().replace(/[\s[(].*$/, ''));
   const [x, y, z] = [NAMES.x, NAMES.y, NAMES.z].map((name) => head.findIndex((cell) => name.test(cell)));

@@ -19,6 +19,7 @@ test('contours and spots of a drawing', () => {
 
 test.each([
   ['names, semicolons and decimal commas', 'Nr;Rechtswert;Hochwert;Höhe;Code\n1;3512340,55;5405210,11;412,30;GEL\n2;10;20;;GEL'],
+  ['marks between the thousands', 'Punkt;X;Y;Z\n1;3.512.340,55;5 405 210,11;412.3'],
   ['names in another order', '"Elevation (m)","Northing","Easting"\n412.3,5405210.11,3512340.55'],
   ['blanks and decimal commas, northing first', '1 5405210,11 3512340,55 412,3'],
   ['commas alone, northing first', 'P,N,E,Z,D\n1,5405210.11,3512340.55,412.3,rim'],
