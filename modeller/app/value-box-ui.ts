@@ -117,7 +117,7 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
           void thumbnail(image).then((address) => button.style.setProperty('--swatch', `center / cover url("${address}")`));
           button.onclick = async () => {
             tools.picture = await tileOf(images, id);
-            mark();
+            tools.set('paint');
           };
           return button;
         });

@@ -201,7 +201,7 @@ export class EraseTool extends Tool {
 
 export class PaintTool extends Tool {
   private last: { step: Step | null; faces: number[]; def: string } | null = null;
-  override vcbLabel = t('m3d.vcb.width');
+  override vcbLabel = this.T.picture ? t('m3d.vcb.width') : '';
   override get hint(): string {
     return t(this.T.picture ? 'm3d.tool.paint_picture' : 'm3d.tool.paint');
   }
