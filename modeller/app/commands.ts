@@ -1,6 +1,7 @@
 /// Everything that can be done with the open model, as commands: the tools, groups, editing, views and files.
 
 import type { Commands } from '../../shell/commands/commands';
+import { ask } from '../../shell/dialogs/dialog';
 import { say } from '../../shell/dialogs/message';
 import type { Host } from '../../shell/files/host';
 import { sendHandoff } from '../../shell/files/handoff';
@@ -270,7 +271,12 @@ export function addCommands(desk: Desk): void {
     await give(exportMTL(model), `${base().replace(/\s/g, '_')}.mtl`, 'model/mtl');
   }, { why: filled });
   add('export.ifc', 'wexlan.export.ifc', 'building', () => give(exportIFCReport(model, base()), `${base()}.ifc`, 'application/x-step'), { why: filled, tip: 'wexlan.tip.ifc' });
-  add('export.picture', 'wexlan.export.picture', 'photo', async () => give(await view.picture(), `${base()}.png`, 'image/png'));
+  add('export.picture', 'wexlan.export.picture', 'photo', async () => {
+    const sizes = view.pictureSizes();
+    const buttons = sizes.map(({ scale, width, height }, i) => ({ id: String(scale), label: `${width} × ${height}`, kind: i ? ('plain' as const) : ('primary' as const) }));
+    const scale = Number(await ask(t('wexlan.export.picture'), t('wexlan.picture.size'), buttons));
+    if (scale) await give(await view.picture('image/png', scale), `${base()}.png`, 'image/png');
+  });
   add('app.halvyn', 'wexlan.halvyn', 'building', () => {
     const file = new File([exportIFCReport(model, base())], `${base()}.ifc`, { type: 'application/x-step' });
     return sendHandoff('./', file, 'Wexlan');

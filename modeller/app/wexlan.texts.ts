@@ -317,6 +317,7 @@ export default texts({
   'wexlan.export.obj': 'OBJ',
   'wexlan.export.ifc': 'IFC building',
   'wexlan.export.picture': 'Picture',
+  'wexlan.picture.size': 'How many pixels shall it have?',
   'wexlan.exported': 'Written: {file}',
   'wexlan.halvyn': 'Halvyn',
 

@@ -341,14 +341,33 @@ export class View3D {
     drawOverlay(g, { cam: this.cam, model: this.model, colours: this.colours, overlay: this.overlay, units: this.state.units, sel: this.state.sel, section: this.style.section });
   }
 
+  /// The sizes in which the view can be drawn, as scales of the present one.
+  pictureSizes(): { scale: number; width: number; height: number }[] {
+    const { width, height } = this.canvas;
+    return [1, 2, 4].map((scale) => ({ scale, width: width * scale, height: height * scale })).filter((each) => Math.max(each.width, each.height) <= this.renderer.capabilities.maxTextureSize);
+  }
+
   /// A picture of the view with its marks.
-  async picture(type = 'image/png'): Promise<Blob> {
-    this.draw();
+  async picture(type = 'image/png', scale = 1): Promise<Blob> {
     const canvas = document.createElement('canvas');
-    [canvas.width, canvas.height] = [this.canvas.width, this.canvas.height];
-    const g = canvas.getContext('2d')!;
-    g.drawImage(this.canvas, 0, 0); // in the task that drew it: its buffer isn't kept
-    g.drawImage(this.marks, 0, 0);
+    const ratio = this.renderer.getPixelRatio();
+    const size = (times: number) => {
+      this.renderer.setPixelRatio(ratio * times);
+      [this.marks.width, this.marks.height] = [this.canvas.width, this.canvas.height];
+    };
+    try {
+      if (scale !== 1) size(scale);
+      this.draw();
+      [canvas.width, canvas.height] = [this.canvas.width, this.canvas.height];
+      const g = canvas.getContext('2d')!;
+      g.drawImage(this.canvas, 0, 0); // in the task that drew it: its buffer isn't kept
+      g.drawImage(this.marks, 0, 0);
+    } finally {
+      if (scale !== 1) {
+        size(1);
+        this.draw();
+      }
+    }
     return new Promise((resolve, reject) => canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('The picture could not be made.'))), type));
   }
 
