@@ -19,7 +19,7 @@ import { setDefSize } from '../model/resize';
 import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
-import { IFC_CLASSES } from './classes';
+import { IFC_CLASSES, STATUSES } from './classes';
 import { askCutLook } from './cut-look-ui';
 
 export interface PanelHost {
@@ -126,6 +126,7 @@ export function createInfo(host: PanelHost): Panel {
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
+      if (inst.ifcClass) rows.push(choice(t('wexlan.info.status'), inst.ifcStatus ?? '', [['', t('wexlan.status.none')], ...STATUSES.map((name): [string, string] => [name, t(`wexlan.status.${name}`)])], (name) => edit(t('wexlan.info.status'), (each) => (name ? (each.ifcStatus = name) : delete each.ifcStatus))));
       const look = h('button', { type: 'button', class: 'button small' }, model.sectionStyles.find(({ id }) => id === inst.secStyle)?.name ?? t('wexlan.section.plain'));
       look.onclick = async () => {
         const hold = await askCutLook(model, inst.secStyle);

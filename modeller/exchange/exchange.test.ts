@@ -17,7 +17,7 @@ function cube(): Model {
     addPolygon(m.root, SQUARE, [0, 0, 1]);
     pushPull(m.root, [...m.root.faces.keys()][0], 1);
     const { id } = m.group(m.root, [...m.root.faces.keys()].map((face) => ({ t: 'f', id: face })), 'group');
-    Object.assign(m.root.insts.get(id)!, { ifcClass: 'IfcWall', name: "Müller's wall" });
+    Object.assign(m.root.insts.get(id)!, { ifcClass: 'IfcWall', ifcStatus: 'EXISTING', name: "Müller's wall" });
   });
   return model;
 }
@@ -38,5 +38,6 @@ test('names and identities in the IFC report', () => {
   const text = exportIFCReport(cube(), 'House');
   expect(text).toMatch(/IFCWALL\('.{22}',\$,'M\\X2\\00FC\\X0\\ller''s wall'/);
   expect(text).toContain("IFCQUANTITYVOLUME('NetVolume',$,$,1.,$)");
+  expect(text).toContain("IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL('EXISTING')),$)");
   expect(text.match(/IFCFACE\(/g)).toHaveLength(6);
 });

@@ -174,7 +174,7 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
     }
     if (element.status) {
       const status = add(`IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL(${stepString(element.status)})),$)`);
-      const set = add(`IFCPROPERTYSET(${guid(`${element.key} p`)},$,'Pset_${element.cls.slice(3)}Common',$,(${status}))`);
+      const set = add(`IFCPROPERTYSET(${guid(`${element.key} p`)},$,'Pset_${element.cls === 'IfcFurniture' ? 'FurnitureType' : element.cls.slice(3)}Common',$,(${status}))`);
       add(`IFCRELDEFINESBYPROPERTIES(${guid(`${element.key} r`)},$,$,$,(${id}),${set})`);
     }
     return id;

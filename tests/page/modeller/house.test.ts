@@ -46,6 +46,7 @@ test('a house with a roof and a door is modelled and goes on to Halvyn as a wall
   await key('Control+a');
   await key('g');
   await page.getByLabel('Is a').selectOption('IfcWall');
+  await page.getByRole('combobox', { name: 'Status' }).selectOption('Existing');
   await page.getByRole('tab', { name: 'File' }).click();
   const [halvyn] = await Promise.all([app.context.waitForEvent('page'), page.getByRole('button', { name: 'Halvyn' }).click()]);
   await expect.poll(() => halvyn.evaluate(() => [...(globalThis.halvynApp?.cur()?.model.classOf.values() ?? [])]), { timeout: 120_000 }).toEqual(['IfcWall']);
