@@ -19,7 +19,7 @@ import { gcMeshes } from './mesh-edit';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanSun, type SunTime } from './sun';
-import { cleanText, defFrom, defToJSON, isColor, isPoint, type MeshRef, snapJSON, standing, type StoredDef } from './stored';
+import { cleanText, defFrom, defToJSON, isColor, isMatrix, isPoint, type MeshRef, snapJSON, standing, type StoredDef } from './stored';
 
 export interface Tag {
   name: string;
@@ -95,6 +95,7 @@ export class Model {
   sectionBox: SectionBox | null = null;
   sun: SunTime | null = null;
   sectionStyles: SectionStyle[] = [];
+  axesM: Matrix | null = null; // of the drawing axes, when they aren't the world's
   variables: Variable[] = [];
   folders: Folder[] = [];
   meshes = new Map<string, Mesh>(); // by uid: those that a definition or a step names
@@ -118,7 +119,7 @@ export class Model {
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
     [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, null, 1];
-    this.sectionStyles = [];
+    [this.sectionStyles, this.axesM] = [[], null];
     this.dims = new Map();
     this.guides = new Map();
     this.meshes = new Map();
@@ -295,8 +296,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, axesM } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, axesM, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -320,7 +321,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims, guides } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims, guides, axesM } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -336,6 +337,7 @@ export class Model {
       const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
       return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, vis: readVis(vis, hiddenTags) }];
     });
+    this.axesM = isMatrix(axesM) ? axesM : null;
     this.variables = cleanVariables(variables);
     this.folders = cleanFolders(folders);
     this.section = cleanSection(section);

@@ -169,8 +169,9 @@ export class Tools implements ToolDesk {
   }
 
   axes(): Axes {
-    const { m } = this.ctx();
-    return { x: unit(applyDir(m, [1, 0, 0])), y: unit(applyDir(m, [0, 1, 0])), z: unit(applyDir(m, [0, 0, 1])) };
+    const own = this.host.path.length ? null : this.host.model.axesM;
+    const m = own ?? this.ctx().m;
+    return { ...(own && { o: apply(own, [0, 0, 0]) }), x: unit(applyDir(m, [1, 0, 0])), y: unit(applyDir(m, [0, 1, 0])), z: unit(applyDir(m, [0, 0, 1])) };
   }
 
   local = (p: Vec3): Vec3 => apply(this.ctx().inv, p);

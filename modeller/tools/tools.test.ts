@@ -387,3 +387,22 @@ test('circles get a diameter that also sets them, and edges that meet an angle',
   model.load(JSON.parse(kept));
   expect(JSON.stringify(model.toJSON())).toBe(kept);
 });
+
+test('with other axes, a typed rectangle lies along them', () => {
+  tools.set('axes');
+  click([1, 1, 0]);
+  click([3, 3, 0]);
+  click([0, 3, 0]);
+  expect(tools.name).toBe('select');
+  tools.set('rect');
+  click([1, 1, 0]);
+  move([1.5, 4, 0]);
+  tools.value('3m;1m');
+  const far = [...model.root.verts.values()].map((p) => Math.round(Math.hypot(p[0] - 1, p[1] - 1) * 1000) / 1000).sort();
+  expect(far).toEqual([0, 1, 3, 3.162]);
+  const along = [...model.root.verts.values()].some((p) => Math.abs(p[0] - p[1]) < 1e-6 && p[0] > 1.1);
+  expect(along).toBe(true);
+  model.undo();
+  model.undo();
+  expect(model.axesM).toBeNull();
+});

@@ -24,6 +24,7 @@ export interface Snap {
 }
 
 export interface Axes {
+  o?: Vec3; // where they begin, if not in the world's origin
   x: Vec3;
   y: Vec3;
   z: Vec3;
@@ -99,7 +100,7 @@ export function infer(scene: PickScene, cam: Camera, x: number, y: number, optio
       const info = curve ? curveInfo(hit.placed.def, curve) : null;
       if (info) offer(apply(hit.placed.m, info.center), 'center', 2);
     }
-    offer([0, 0, 0], 'origin', 1);
+    offer(axes.o ?? [0, 0, 0], 'origin', 1);
     for (const { p, d } of scene.model.guides.values()) {
       offer(p, 'guidept', 1);
       const near = d && closest(ray, p, d);
@@ -208,9 +209,9 @@ function nearLines(p: Vec3, u: Vec3, q: Vec3, w: Vec3): { s: number; t: number; 
 }
 
 /// Where points in empty space lie: the ground, or an upright plane for a view along the ground.
-export function basePlane(cam: Camera, { x, y, z }: Axes, from?: Vec3): { p: Vec3; n: Vec3 } {
+export function basePlane(cam: Camera, { o, x, y, z }: Axes, from?: Vec3): { p: Vec3; n: Vec3 } {
   const eye = cam.axes().z;
-  const p = from ?? ([0, 0, 0] as const);
+  const p = from ?? o ?? ([0, 0, 0] as const);
   if (Math.abs(dot(eye, z)) > 0.06) return { p, n: z };
   return { p, n: Math.abs(dot(eye, x)) > Math.abs(dot(eye, y)) ? x : y };
 }

@@ -15,7 +15,7 @@ import { Camera, type Vec3 } from '../../shell/view/camera';
 import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
 import type { Def } from '../geometry/def';
 import type { Item } from '../geometry/selection';
-import { add, apply, applyDir, distance, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
+import { add, apply, applyDir, distance, IDENT, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
 import { type SectionStyle, styleAt } from '../model/section-styles';
 import { wayToSun } from '../model/sun';
@@ -91,7 +91,7 @@ export class View3D {
     this.marks = document.createElement('canvas');
     this.marks.className = 'wexlan-marks';
     host.append(this.canvas, this.marks);
-    this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
+    this.ground.matrixAutoUpdate = this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
     this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.sky, this.sun);
     this.sun.position.set(...SUN);
     this.renderer.shadowMap.enabled = true;
@@ -178,6 +178,8 @@ export class View3D {
     this.built = key;
     this.choose();
     this.ground.visible = this.style.axes;
+    this.ground.matrix.fromArray((model.axesM ?? IDENT) as number[]);
+    this.ground.matrixWorldNeedsUpdate = true;
     this.eye.matrixWorldInverse.fromArray(cam.view());
     this.eye.matrixWorld.copy(this.eye.matrixWorldInverse).invert();
     this.eye.projectionMatrix.fromArray(cam.proj());
