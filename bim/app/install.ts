@@ -22,6 +22,7 @@ import { IfcEditor } from '../model/editor';
 import { IfcModel } from '../model/ifc-model';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { joinAddons } from '../addons/model-side';
+import { takenBySite } from '../site/site-files';
 import { isCloud } from '../clouds/kinds';
 import { drawingKind } from '../dwg/read-drawing';
 import { Viewer3D } from '../view3d/viewer';
@@ -252,7 +253,7 @@ export async function installApplication({ root, host, commands, copies, emptied
     stage: stage.element,
     async open(files) {
       for (const file of await withoutLayers(files)) {
-        if (await ST.siteLink?.receive(file)) continue;
+        if (await takenBySite(file)) continue;
         await app.guard(async () => {
           const drawing = drawingKind(file.name);
           try {

@@ -3,6 +3,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
+import { installContext } from './context/context-ui';
 import { installCoords } from './coords/install';
 import { installPosition } from './georef/install';
 import { installMaps } from './maps/install';
@@ -13,5 +14,5 @@ import { installTerrain } from './terrain/install';
 import { addGeoSetting } from './systems/geo-setting-ui';
 
 export function install(app: HalvynContext): Dispose {
-  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app), installFences(app), installSiteLink(app));
+  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app), installFences(app), installSiteLink(app), installContext(app));
 }

@@ -9,7 +9,6 @@ import type { Host } from '../../../shell/files/host';
 import type { HostFile } from '../../../shell/files/host-file';
 import { iconNames } from '../../../shell/icons/icon';
 import { t } from '../../../shell/texts/i18n';
-import { FILE_ENDING } from '../../site/link/file-name';
 import { CLOUD_TYPES } from '../../clouds/kinds';
 import { mountStart, type StartScreen } from '../../../shell/start/start-ui';
 import './lesson.css';
@@ -38,7 +37,7 @@ export interface StartParts {
 }
 
 export function installStart({ root, host, commands, settings, choosing }: StartParts): StartScreen {
-  const models = () => [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.zip', '.ifcxml', '.ifcx', '.dwg', '.dxf', FILE_ENDING, ...CLOUD_TYPES, ...fileKinds.importers().flatMap(({ extensions }) => extensions.map((ending) => `.${ending}`))] }];
+  const models = () => [{ description: t('home.models'), extensions: ['.ifc', '.ifczip', '.zip', '.ifcxml', '.ifcx', '.dwg', '.dxf', '.json', ...CLOUD_TYPES, ...fileKinds.importers().flatMap(({ extensions }) => extensions.map((ending) => `.${ending}`))] }];
   const hand = async (files: HostFile[]) => {
     if (files.length && !host.openHandlers.length) say(t('home.refused', { name: files[0].name }), 'bad');
     else await host.deliver(files);

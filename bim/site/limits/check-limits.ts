@@ -10,6 +10,7 @@ import { viewerToModel } from '../../plan/scene/storey-plans';
 import { loopReader } from '../../walls/loops/storey-loops';
 import type { ModelWriter } from '../../write/writer';
 import { readOptionSets, solidOf } from '../../building/massing/mass-options';
+import { neighbourWalls } from '../context/neighbours';
 import { padShape, readPads } from '../terrain/pads';
 import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain';
 import { PASSES, reachOut, runsThrough } from './building-line';
@@ -39,10 +40,11 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
   const levels = readLevels(w);
   if (limited) {
     const loops = loopReader(w, levels);
+    const others = neighbourWalls(w);
     for (const level of levels) {
       const m = w.storeyWorld(level.id);
       const { walls, wallPolys } = loops(level.id);
-      const own = walls.filter(({ storey }) => storey === level.id).flatMap(({ guid }) => {
+      const own = walls.filter(({ id, storey }) => storey === level.id && !others.has(id)).flatMap(({ guid }) => {
         const outline = wallPolys.get(guid);
         return outline ? [{ guid, poly: outline.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point) }] : [];
       });

@@ -13,11 +13,11 @@ import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { newBuilding, stackLevels } from '../../write/new-building';
 import { placeOnMapOp } from '../georef/place-op';
+import { SITE_LINK, siteFiles } from '../site-files';
 import { reprojectionOf } from '../terrain/ground-file-ui';
 import { groundHere } from '../terrain/ground-here-ui';
 import { readTerrain } from '../terrain/terrain';
 import { diff, readBook, writeBook } from './book';
-import { FILE_ENDING, isSiteLinkFile } from './file-name';
 import { readPackage, UNITS, type SitePackage } from './package';
 import { roadPicture } from './roads-ui';
 import { keepPackage, waitingPackage } from './store';
@@ -25,13 +25,6 @@ import { takePackage } from './take-package';
 import './link.css';
 
 const [linkIcon, closeIcon] = iconNames('mountain', 'x');
-
-declare module '../../core/state' {
-  interface State {
-    /// Takes a site link package file. False for a file of another kind.
-    siteLink?: { receive(file: HostFile): Promise<boolean> };
-  }
-}
 
 export function installSiteLink(app: HalvynContext): Dispose {
   const { t } = app;
@@ -129,8 +122,7 @@ export function installSiteLink(app: HalvynContext): Dispose {
     if (made) app.commands.execute('view.fit');
   };
 
-  const receive = async (file: HostFile): Promise<boolean> => {
-    if (!isSiteLinkFile(file)) return false;
+  const receive = async (file: HostFile): Promise<void> => {
     try {
       const pkg = readPackage(await file.text());
       await keepPackage(pkg).catch(() => undefined); // the file carries it
@@ -138,7 +130,6 @@ export function installSiteLink(app: HalvynContext): Dispose {
     } catch (error) {
       app.status(t('sl.b.bad', { error: wordsOf(error) }), true);
     }
-    return true;
   };
 
   let looking = false;
@@ -156,8 +147,8 @@ export function installSiteLink(app: HalvynContext): Dispose {
   };
 
   const openPackage = async () => {
-    const [file] = await app.host.openFile([{ description: t('sl.b.file'), extensions: [FILE_ENDING] }]);
-    if (file && !(await receive(file))) app.status(t('sl.b.bad', { error: t('sl.err.format') }), true);
+    const [file] = await app.host.openFile([{ description: t('sl.b.file'), extensions: ['.json'] }]);
+    if (file) await receive(file);
   };
 
   const card = () => {
@@ -189,13 +180,14 @@ export function installSiteLink(app: HalvynContext): Dispose {
     void refresh();
   };
   addEventListener('focus', refresh);
-  app.ST.siteLink = { receive };
+  const files = { ending: SITE_LINK, take: receive };
+  siteFiles.push(files);
   const ui = app.ST.modelUi;
   ui?.extend(roadPicture(() => ui.kit, groundHere(() => ui.kit)));
   return dispose(
     () => removeEventListener('focus', refresh),
     () => bar.remove(),
-    () => void delete app.ST.siteLink,
+    () => void siteFiles.splice(siteFiles.indexOf(files), 1),
     app.on('active', follow),
     app.on('edit', ({ how }) => void (how !== 'done' && showBar())),
     app.commands.add({ id: 'site.link', label: 'sl.b.title', tip: 'sl.b.tip', icon: 'link', run: card }),

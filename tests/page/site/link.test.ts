@@ -12,7 +12,7 @@ test('a site comes from another application and is kept in step with it', async 
   const file = join(dirname(await emptyHouse()), 'valley.wjsitelink.json');
   await writePackage(file, sitePackage());
   const app = await draw(file);
-  const { page } = app;
+  const { page, press } = app;
   const ground = () => heightIn(app, 0, 0);
   await expect.poll(ground, { timeout: 30_000 }).toBe(0);
   expect(await page.evaluate(() => halvynApp.cur()!.model.storeys.length)).toBe(1);
@@ -42,10 +42,26 @@ test('a site comes from another application and is kept in step with it', async 
   await bar.getByRole('button', { name: 'Update' }).click();
   await expect.poll(ground).toBe(500);
   await expect.poll(() => bar.isVisible()).toBe(false);
-  await app.press('Control+z');
+  await press('Control+z');
   await expect.poll(ground).toBe(0);
-  await app.press('Control+y');
+  await press('Control+y');
   await expect.poll(ground).toBe(500);
   await command(page, 'Site link', 'Site');
   await page.getByRole('dialog').getByText('revision 2').waitFor();
+  await press('Escape');
+
+  // two neighbours come from a file of the surroundings, one of them is left out
+  const ring = (x: number, y: number) => [[x, y], [x + 9, y], [x + 9, y + 12], [x, y + 12]];
+  const around = JSON.stringify({ format: 'orvane-site-context', v: 1, attribution: ['© City survey'], items: [
+    { id: 'b-1', kind: 'building', name: 'Mill Lane 3', ring: ring(-40, -15), height: 8.4 },
+    { id: 'b-2', kind: 'building', name: 'Mill Lane 7', ring: ring(30, -15), height: null },
+    { id: 'p-1', kind: 'parcel', name: 'Parcel 12', ring: [[-22, -20], [22, -20], [22, 20], [-22, 20]] },
+  ] });
+  await page.evaluate(async (text) => void halvynApp.host.deliver(await halvynApp.host.fromDrop([new File([text], 'valley.wjsite.json')])), around);
+  await page.getByRole('dialog').getByText('6000 mm assumed').waitFor();
+  await page.getByRole('dialog').getByLabel('Mill Lane 7').uncheck();
+  await page.getByRole('dialog').getByLabel('Plot boundary').selectOption({ index: 1 });
+  await page.getByRole('button', { name: 'Add to the model' }).click();
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWALL').length)).toBe(4);
+  expect(await page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text))).toEqual([]);
 });

@@ -1,0 +1,47 @@
+/// Neighbouring buildings in the model: plain walls round their outlines, as high as they are. They are marked, so that
+/// what is checked of the project leaves them out.
+
+import { anticlockwise, distance, type Point } from '../../../base/plane';
+import { refuse } from '../../../base/refusal';
+import { settleFor } from '../../walls/settle';
+import { addWall } from '../../walls/wall-model';
+import { op } from '../../write/operation';
+import type { ModelWriter } from '../../write/writer';
+import { markedWith } from '../terrain/marked';
+import type { Neighbour } from './context-file';
+
+const PSET = 'Orvane_SiteContext';
+const WALL = 'ext-2x6';
+const SLIVER = 100; // mm
+export const USUAL_HEIGHT = 6; // m, of a building that nobody measured
+
+export interface ContextWall {
+  a: Point;
+  b: Point;
+  height: number; // mm
+  of: string;
+}
+
+export const contextWalls = (accepted: readonly Pick<Neighbour, 'id' | 'kind' | 'ring' | 'height'>[]): ContextWall[] =>
+  accepted.filter(({ kind }) => kind === 'building').flatMap(({ id, ring, height }) => {
+    const corners = anticlockwise(ring.map(([x, y]): Point => [Math.round(x * 1000), Math.round(y * 1000)]));
+    const walls = corners.map((a, i) => ({ a, b: corners[(i + 1) % corners.length], height: Math.round((height ?? USUAL_HEIGHT) * 1000), of: id }));
+    return walls.filter(({ a, b }) => distance(a, b) >= SLIVER);
+  });
+
+export const addNeighbours = (accepted: readonly Neighbour[], storey: string) => {
+  const walls = contextWalls(accepted);
+  return op((w) => {
+    const level = w.byGuid(storey) ?? refuse('model.err.nolevel');
+    const ids = walls.map(({ a, b, height, of }) => {
+      const { id } = addWall(w, { storey: level, a, b, height, typeKey: WALL, extSide: 'right' });
+      w.upsertPset(id, PSET, [['Building', 'IFCLABEL', of]]);
+      return id;
+    });
+    settleFor(w, [level]);
+    return { id: ids.at(-1) ?? null, ids };
+  });
+};
+
+/// The walls that are a neighbour's.
+export const neighbourWalls = (w: ModelWriter): Set<number> => new Set(markedWith(w, PSET, 'IFCWALL'));
