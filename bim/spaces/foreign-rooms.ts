@@ -11,11 +11,16 @@ import { AREA_PSET } from './areas';
 import { spacesOf } from '../write/space-line';
 import { ROOM_PSET } from './spaces';
 
+/// Features whose walls enclose no rooms of the project tell here which loops are theirs.
+export const noRooms: ((w: ModelWriter, storey: number) => (loop: PlanLoop) => boolean)[] = [];
+
 /// Tells of a loop whether spaces of another program cover its middle or most of it: a hall round a stair well may be
 /// drawn without the well's far side. The spaces are read once, when asked.
 export function foreignRooms(w: ModelWriter, storey: number): (loop: PlanLoop) => boolean {
   let triangles: Point[][] | null = null;
+  const others = noRooms.map((of) => of(w, storey));
   return (loop) => {
+    if (others.some((isTheirs) => isTheirs(loop))) return true;
     triangles ??= foreignSpaces(w, storey).flatMap((space) => trianglesFromAbove(w, storey, space));
     const at = labelPoint(loop.poly, loop.holes);
     if (triangles.some((triangle) => inPolygon(triangle, at))) return true;

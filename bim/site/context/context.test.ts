@@ -23,6 +23,6 @@ test('a neighbour has walls with their outside outwards, and no check of the pro
   const { editor, w, levels } = await openBuilding([0]);
   editor.modelChange(placePlot({ points: [[0, 0], [10_000, 0], [10_000, 10_000], [0, 10_000]], height: 3000 }));
   editor.modelChange(addNeighbours(read.items, levels()[0].guid));
-  expect(neighbourWalls(w()).size).toBe(4);
+  expect([neighbourWalls(w()).size, w().index.ofType('IFCSPACE').length]).toEqual([4, 0]);
   expect(limitProblems(w(), null, { t: (key) => key, length: String })).toEqual([]);
 });

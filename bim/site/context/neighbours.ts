@@ -1,10 +1,11 @@
 /// Neighbouring buildings in the model: plain walls round their outlines, as high as they are. They are marked, so that
 /// what is checked of the project leaves them out.
 
-import { anticlockwise, distance, type Point } from '../../../base/plane';
+import { anticlockwise, distance, segmentDistance, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
+import { noRooms } from '../../spaces/foreign-rooms';
 import { settleFor } from '../../walls/settle';
-import { addWall } from '../../walls/wall-model';
+import { addWall, readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { markedWith } from '../terrain/marked';
@@ -45,3 +46,10 @@ export const addNeighbours = (accepted: readonly Neighbour[], storey: string) =>
 
 /// The walls that are a neighbour's.
 export const neighbourWalls = (w: ModelWriter): Set<number> => new Set(markedWith(w, PSET, 'IFCWALL'));
+
+/// Nobody plans rooms in the neighbours' houses.
+noRooms.push((w, storey) => {
+  const marked = neighbourWalls(w);
+  const walls = marked.size ? readWalls(w, storey).filter(({ id }) => marked.has(id)) : [];
+  return ({ poly }) => walls.length > 0 && poly.every((p) => walls.some(({ a, b, t }) => segmentDistance(p, a, b) <= t + 1));
+});

@@ -63,5 +63,6 @@ test('a site comes from another application and is kept in step with it', async 
   await page.getByRole('dialog').getByLabel('Plot boundary').selectOption({ index: 1 });
   await page.getByRole('button', { name: 'Add to the model' }).click();
   await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWALL').length)).toBe(4);
+  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCSPACE').length)).toBe(0);
   expect(await page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text))).toEqual([]);
 });
