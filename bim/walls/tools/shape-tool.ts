@@ -231,6 +231,7 @@ export function shapeTool(kit: () => DrawKit, tool: keyof typeof SHAPES): DrawEx
       place(to);
       typed?.stop();
     },
+    boxes: () => !points.length && (settings.shape === 'box' || settings.shape === 'polygon'),
     typed(character) {
       if (settings.shape === 'line') return false;
       box().start(character);
