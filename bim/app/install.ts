@@ -173,6 +173,10 @@ export async function installApplication({ root, host, commands, copies, emptied
       app.select(keys);
     },
   });
+  ST.headsetPeople = async () => {
+    const { presenceOf } = await import('./headset-people');
+    return () => presenceOf(app);
+  };
   await installRooms(app);
   installNotes(app);
   installInfraFile(app);

@@ -3,7 +3,8 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { XRDevice } from 'iwer';
-import { expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
 import { command, openApp } from './harness';
 
 declare global {
@@ -12,13 +13,8 @@ declare global {
 
 const emulator = readFileSync(createRequire(import.meta.url).resolve('iwer/build/iwer.min.js'), 'utf8');
 
-test('a person stands in the model with a headset, goes elsewhere, measures, cuts, raises an issue, sees it on a table and leaves; without one they are told', async () => {
-  const { page } = await openApp({ path: '?sample=house', desktop: false, size: [1024, 700] });
-  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
-  const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
-  await command(page, 'Headset', 'Views');
-  await told('No headset was found. Connect one, switch it on and try again.');
-
+/// Connects a headset to the page's browser.
+async function connect(page: Page): Promise<void> {
   await page.evaluate(emulator);
   await page.evaluate(() => {
     const { XRDevice, metaQuest3 } = (globalThis as unknown as { IWER: typeof import('iwer') }).IWER;
@@ -30,6 +26,16 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
     Object.defineProperties(window, { innerWidth: { value: 480 }, innerHeight: { value: 360 } });
     headset.controllers.left!.position.set(-0.2, 1.1, -0.35);
   });
+}
+
+test('a person stands in the model with a headset, goes elsewhere, measures, cuts, raises an issue, sees it on a table and leaves; without one they are told', async () => {
+  const { page } = await openApp({ path: '?sample=house', desktop: false, size: [1024, 700] });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && [...(globalThis.halvynApp?.ST.viewer.layers.values() ?? [])].some((layer) => layer.edgesReady));
+  const told = (text: string) => page.getByText(text, { exact: true }).first().waitFor();
+  await command(page, 'Headset', 'Views');
+  await told('No headset was found. Connect one, switch it on and try again.');
+
+  await connect(page);
   const eye = () => page.evaluate(() => halvynApp.ST.viewer.camera.position.toArray());
   const before = await eye();
   await command(page, 'Headset');
@@ -141,4 +147,33 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   expect(await eye()).toEqual(before);
   const drawn = await page.evaluate(() => new Promise<boolean>((resolve) => (halvynApp.ST.viewer.afterFrame.add(() => resolve(true)), halvynApp.ST.viewer.render())));
   expect(drawn).toBe(true);
+});
+
+test('two people with headsets see each other in a shared model until one leaves', async () => {
+  const { page } = await openApp({ path: '?sample=house', size: [1024, 700] });
+  await page.waitForFunction(() => !globalThis.halvynApp?.ST.busy && globalThis.halvynApp?.ST.viewer.layers.size);
+  await page.evaluate(() => void halvynApp.commands.execute('live.share'));
+  await page.getByLabel('Your name').fill('Anna Berg');
+  await page.getByRole('button', { name: 'Share the model' }).click();
+  const link = await page.getByLabel('Invite link').inputValue();
+  const context = await page.context().browser()!.newContext({ viewport: { width: 1024, height: 700 }, reducedMotion: 'reduce' });
+  context.setDefaultTimeout(90_000);
+  onTestFinished(() => context.close());
+  const guest = await context.newPage();
+  await guest.goto(link);
+  await guest.getByLabel('Your name').fill('Ben');
+  await guest.getByRole('button', { name: 'Join', exact: true }).click();
+  await page.getByText('Ben', { exact: true }).waitFor();
+  await guest.waitForFunction(() => !globalThis.halvynApp?.ST.busy && globalThis.halvynApp?.ST.viewer.layers.size);
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click();
+
+  for (const each of [page, guest]) {
+    await connect(each);
+    await each.evaluate(() => void halvynApp.commands.execute('view.headset'));
+  }
+  const seen = (each: Page) => each.evaluate(() => halvynApp.ST.headset?.people);
+  await expect.poll(() => seen(page), { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => seen(guest), { timeout: 30_000 }).toBe(1);
+  await guest.evaluate(() => halvynApp.ST.headset!.leave());
+  await expect.poll(() => seen(page), { timeout: 30_000 }).toBe(0);
 });

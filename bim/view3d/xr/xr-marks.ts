@@ -90,7 +90,7 @@ export class XrMarks {
 }
 
 /// A text that faces whoever looks at it, over the model.
-function label(text: string, colors: ThemeColors): Sprite {
+export function label(text: string, colors: Pick<ThemeColors, 'bg' | 'ink'>): Sprite {
   const canvas = document.createElement('canvas');
   const ink = canvas.getContext('2d')!;
   const font = `500 ${LETTERS.size}px Inter, sans-serif`;

@@ -24,8 +24,10 @@ import type { ModelBatch } from '../../model/types';
 import type { Viewer3D } from '../viewer';
 import { targetPicture } from '../target-picture';
 import { moveRig, type Rig, rigMatrix, sectionPlane, startRig, tableRig, turnRig, yawOf } from './xr-core';
+import { packPresence, XR_MODES, type XrMode } from './xr-presence';
 import { XrMarks } from './xr-marks';
 import { XrMenu } from './xr-menu';
+import { XrPeople, type XrPresence } from './xr-people';
 
 export interface XrSupport {
   vr: boolean;
@@ -35,6 +37,7 @@ export interface XrSupport {
 export interface XrHandle {
   readonly rig: Rig;
   readonly status: string; // as the menu tells it
+  readonly people: number; // others who are seen
   /// The middle of a menu button in the room, or nothing when there is no such button.
   buttonAt(name: string): Vector3 | null;
   leave(): void;
@@ -57,9 +60,6 @@ interface Surface {
 }
 type Aim = { menu: string | null; point: Vector3 } | Surface;
 
-const MODES = ['teleport', 'measure', 'section', 'issue'] as const;
-type Mode = (typeof MODES)[number];
-
 /// An issue as the person saw it, in viewer space.
 export interface XrIssue {
   title: string;
@@ -73,6 +73,8 @@ export interface XrOptions {
   t: Translate;
   addIssue(issue: XrIssue): Promise<void>;
   format(metres: number): string;
+  /// The live session that runs, if any.
+  presence(): XrPresence | null;
   ended(): void;
 }
 
@@ -83,6 +85,7 @@ const TURN = 30; // degrees for one push of the stick
 const PUSHED = 0.7; // of the stick's way
 const RESTS = 0.3;
 const SNAP = 0.05; // m in the room, to a corner
+const SEND = 100; // ms between two words to the others
 const PICTURE = { width: 960, height: 600, fov: 60 }; // of an issue
 const PLAN = { up: 0.9, height: 1.2 }; // least upward part of a floor's normal; m over it that a plan is cut
 
@@ -94,7 +97,7 @@ export async function xrSupport(): Promise<XrSupport> {
 }
 
 /// Must be called while the browser still remembers the person's click.
-export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: XrOptions): Promise<XrHandle> {
+export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence, ended }: XrOptions): Promise<XrHandle> {
   const session = await navigator.xr!.requestSession('immersive-vr', { requiredFeatures: ['local-floor'] });
   const { renderer, scene } = viewer;
   const { xr } = renderer;
@@ -106,6 +109,7 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
   const head = new PerspectiveCamera(70, 1, 0.05, 2000);
   const menu = new XrMenu(viewer.colors);
   const marks = new XrMarks(viewer.colors);
+  const people = new XrPeople(viewer.colors);
   const paint = new MeshBasicMaterial({ color: viewer.colors.pick, depthTest: false, depthWrite: false, transparent: true });
   const line = new LineBasicMaterial({ color: viewer.colors.pick, transparent: true });
   const beam = new BufferGeometry().setFromPoints([new Vector3(), new Vector3(0, 0, -RAY)]);
@@ -115,13 +119,13 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
   landing.visible = false;
   const pointers = new Group().add(landing);
   room.add(head, menu.panel);
-  scene.add(room, pointers, marks.group);
+  scene.add(room, pointers, marks.group, people.group);
 
   const groundLevel = () => (viewer.box.isEmpty() ? 0 : viewer.box.min.y);
   const floorUnder = (eye: Vector3) => viewer.walkRay(eye, new Vector3(0, -1, 0), 1e5)?.point.y ?? groundLevel();
   let rig = startRig({ eye: viewer.camera.position, target: viewer.controls.target }, floorUnder);
   let standing: Rig | null = null; // while the model is on the table
-  let mode: Mode = 'teleport';
+  let mode: XrMode = 'teleport';
   let status = t('xr.status.teleport');
 
   const place = (next: Rig) => {
@@ -134,7 +138,7 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
 
   function press(name: string): void {
     if (name === 'leave') return leave();
-    const chosen = MODES.find((each) => each === name);
+    const chosen = XR_MODES.find((each) => each === name);
     if (chosen) {
       mode = chosen;
       // on the table there is nowhere to go
@@ -320,8 +324,29 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
     };
   });
 
+  /// A session that has just ended takes nothing any more.
+  function tell(member: Parameters<XrPresence['send']>[0]): void {
+    try {
+      presence()?.send(member);
+    } catch {}
+  }
+
+  let others = 0;
+  let sent = -Infinity;
+  function tellOthers(pointer: Vector3 | null): void {
+    const shared = presence();
+    const now = performance.now();
+    if (!shared || now - sent < SEND) return;
+    sent = now;
+    const hand = (side: string) => hands.find(({ source }) => source?.handedness === side)?.controller.matrix ?? null;
+    const out = shared.frame().clone().invert().multiply(room.matrix);
+    const inRoom = pointer && room.worldToLocal(pointer.clone());
+    tell(packPresence({ head: head.matrix, left: hand('left'), right: hand('right'), rig, mode, pointer: inRoom }, out));
+  }
+
   function frame(): void {
     landing.visible = false;
+    let pointed: Vector3 | null = null;
     let hovered: string | null = null;
     for (const hand of hands) {
       const { controller, cursor, source } = hand;
@@ -331,15 +356,21 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
       if (!aimed) continue;
       cursor.position.copy(aimed.point);
       cursor.scale.setScalar(1 / rig.scale);
-      if ('menu' in aimed) hovered = aimed.menu ?? hovered;
-      else if (hand.aiming && aimed.floor && !standing) {
+      if ('menu' in aimed) {
+        hovered = aimed.menu ?? hovered;
+        continue;
+      }
+      pointed ??= aimed.point;
+      if (hand.aiming && aimed.floor && !standing) {
         landing.visible = true;
         landing.position.copy(aimed.point);
       }
     }
     marks.keepSize(rig.scale);
+    others = people.show(presence(), !!standing);
+    tellOthers(pointed);
     const buttons = [
-      ...MODES.map((name) => ({ name, text: t(`xr.menu.${name}`), active: name === mode })),
+      ...XR_MODES.map((name) => ({ name, text: t(`xr.menu.${name}`), active: name === mode })),
       { name: 'table', text: t(standing ? 'xr.menu.room' : 'xr.menu.table'), active: !!standing },
       { name: 'clear', text: t('xr.menu.clear'), active: false },
       { name: 'leave', text: t('xr.menu.leave'), active: false },
@@ -358,6 +389,8 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
     for (const each of undo) each();
     menu.dispose();
     marks.dispose();
+    people.dispose();
+    tell(null);
     room.removeFromParent();
     pointers.removeFromParent();
     for (const each of [paint, line, beam, ball, landing.geometry]) each.dispose();
@@ -380,6 +413,9 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, ended }: 
   return {
     get rig() {
       return rig;
+    },
+    get people() {
+      return others;
     },
     get status() {
       return status;

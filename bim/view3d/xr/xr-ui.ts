@@ -3,6 +3,7 @@
 import type { HalvynContext } from '../../core/state';
 import { getDisplayUnits, lengthHooks } from '../../core/units';
 import { applySection } from '../section/section-cut';
+import type { XrPresence } from './xr-people';
 import type { XrHandle, XrIssue } from './xr-session';
 
 declare module '../../core/state' {
@@ -10,6 +11,8 @@ declare module '../../core/state' {
     headset?: XrHandle | null;
     /// Keeps an issue that was raised with a headset.
     raiseIssue?: (issue: XrIssue) => Promise<void>;
+    /// Loads what asks for the live session that runs.
+    headsetPeople?: () => Promise<() => XrPresence | null>;
   }
 }
 
@@ -27,8 +30,10 @@ export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
       if (reason) return app.status(t(`xr.no.${reason}`), true);
       // a walk on the screen goes on where it was
       app.take(null);
+      const presence = (await ST.headsetPeople?.()) ?? (() => null);
       ST.headset = await startXR(ST.viewer, {
         t,
+        presence,
         addIssue: async (issue) => ST.raiseIssue?.(issue),
         format: (metres) => lengthHooks(getDisplayUnits).text(metres * 1000),
         ended() {
