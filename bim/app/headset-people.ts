@@ -2,12 +2,11 @@
 
 import type { HalvynContext } from '../core/state';
 import { personVariable } from '../live/people';
-import { running } from '../live/together-ui';
+import type { Together } from '../live/together';
 import { modelFrame } from '../view3d/saved/model-frame';
 import type { XrPresence } from '../view3d/xr/xr-people';
 
-export function presenceOf(app: HalvynContext): XrPresence | null {
-  const session = running();
+export function presenceOf(app: HalvynContext, session: Together | null): XrPresence | null {
   const entry = app.cur();
   if (!session || !entry?.settled || session.client.status !== 'live') return null;
   const { client } = session;

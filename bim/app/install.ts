@@ -174,8 +174,8 @@ export async function installApplication({ root, host, commands, copies, emptied
     },
   });
   ST.headsetPeople = async () => {
-    const { presenceOf } = await import('./headset-people');
-    return () => presenceOf(app);
+    const [{ presenceOf }, { running }] = await Promise.all([import('./headset-people'), import('../live/together-ui')]);
+    return () => presenceOf(app, running());
   };
   await installRooms(app);
   installNotes(app);
