@@ -23,7 +23,7 @@ import type { ProjectViews } from '../views/project-views';
 import { AXONOMETRY, saveSheet, type Sheet } from '../views/records/sheets';
 import { placeSectionLine } from '../views/sections/section-lines';
 import { readWallDimensions, saveWallDimensions } from '../walls/dimensions';
-import { buildingOutlines } from '../walls/enclosing';
+import { storeyLoops } from '../walls/loops/storey-loops';
 import type { Wall } from '../walls/wall';
 import type { Operation } from '../write/operation';
 import { together } from '../write/together';
@@ -186,7 +186,7 @@ function* writtenOn(app: HalvynContext, views: ProjectViews, kit: DrawKit, level
     const view = views.annotationKey(`plan:${guid}`);
     const here = notes.filter((each) => !each.issue && each.view === view) as AnnoSpec[];
     const context = planContext(w, id, { walls, openings });
-    const outlines = buildingOutlines(context.wallsHere);
+    const outlines = storeyLoops(w, id).outlines;
     const common = { view, level: guid };
     const free = !dimensions.some((each) => 'view' in each && each.view === view) && !here.some(({ kind }) => kind === 'dim' || kind === 'chain');
     const [near, apart] = [OUTSIDE.near * ratio, OUTSIDE.apart * ratio];

@@ -22,6 +22,7 @@ const REF = 'exterior';
 const LEAST = 20; // mm worth dimensioning
 const SQUARE = 0.02; // how far an edge may lean
 const ON_FACE = 2; // mm
+const GLASS = 50; // mm by which a glazed side may stand before the end of a wall
 
 export function planAutoDimensions({ walls, outlines, view, level, existing, near, apart, marks = [] }: AutoRun): { specs: DimensionRecord[]; known: number } {
   const specs: DimensionRecord[] = [];
@@ -111,10 +112,17 @@ function edgesOf(poly: readonly Point[], walls: readonly Wall[]): Edge[] {
   edges.forEach((edge, i) => {
     const [before, after] = [edges[(i + edges.length - 1) % edges.length], edges[(i + 1) % edges.length]];
     edge.square = [before, after].every((other) => Math.abs(dot(unit(sub(edge.b, edge.a))!, unit(sub(other.b, other.a))!)) < SQUARE);
-    edge.from = cornerOn(before, edge.a, walls);
-    edge.to = cornerOn(after, edge.b, walls);
+    edge.from = cornerOn(before, edge.a, walls) ?? endAt(edge.a, edge.b, walls);
+    edge.to = cornerOn(after, edge.b, walls) ?? endAt(edge.b, edge.a, walls);
   });
   return edges;
+}
+
+/// The end of the edge's own wall, where glass or nothing goes on round the corner.
+function endAt(at: Point, other: Point, walls: readonly Wall[]): Corner | null {
+  const corner = cornerOn({ a: at, b: along(at, unit(sub(other, at))!, 2 * ON_FACE) }, at, walls);
+  const end = corner && referencePoint(corner.ref, walls);
+  return end && distance(end, at) < GLASS ? corner : null;
 }
 
 /// The wall whose outer face an edge lies on, with the station nearest to one of its corners.
