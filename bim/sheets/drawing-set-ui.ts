@@ -107,7 +107,9 @@ async function drawingSet(app: HalvynContext, views: ProjectViews, desk: SheetDe
       change(first);
       await app.afterEdit();
     }
-    const sheets = await sheetsOf(app, views, desk, built, wanted, job);
+    const w = kit.writer();
+    const roofed = new Set(w.index.ofType('IFCROOF').map((id) => w.storeyOf().get(id)));
+    const sheets = await sheetsOf(app, views, desk, { built, planned: views.now.levels.filter(({ id }) => roofed.has(id) || built.some((level) => level.id === id)) }, wanted, job);
     if (sheets.length) change(sheets.map((sheet) => saveSheet(sheet)));
     else takeBack(editor, mark);
     if (editor.changes.length > mark + 1) Object.assign(editor.group(mark, t('dset.what'))!, { verb: t('model.verb.made') });
@@ -125,8 +127,8 @@ function takeBack(editor: IfcEditor, mark: number): void {
   }
 }
 
-/// The sheets for all that stands on none yet.
-async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDesk, built: readonly { guid: string }[], wanted: Wanted, { signal, progress }: BusyJob): Promise<Omit<Sheet, 'id'>[]> {
+/// The sheets for all that stands on none yet. Storeys with walls are built; with a roof alone they have a plan, too.
+async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDesk, { built, planned }: Record<'built' | 'planned', readonly { guid: string }[]>, wanted: Wanted, { signal, progress }: BusyJob): Promise<Omit<Sheet, 'id'>[]> {
   const unit = displayUnit();
   const { sheets, levels, sections, callouts, dviews } = views.now;
   const frame = { paper: wanted.paper, titleBlock: wanted.titleBlock };
@@ -134,7 +136,7 @@ async function sheetsOf({ t }: HalvynContext, views: ProjectViews, desk: SheetDe
   const on = new Set(sheets.flatMap((sheet) => sheet.views.map(({ kind, ref }) => `${kind}:${ref}`)));
   const free = (kind: string, refs: readonly string[]) => refs.filter((ref) => !on.has(`${kind}:${ref}`)).map((ref) => ({ kind, ref, ratio: 0 }));
   const drawn: Record<Exclude<Series, 'cover'>, ReturnType<typeof free>> = {
-    plans: free('plan', (built.length ? built : levels).map(({ guid }) => guid)),
+    plans: free('plan', (planned.length ? planned : levels).map(({ guid }) => guid)),
     ceilings: free('rcp', built.map(({ guid }) => guid)),
     elevations: free('elevation', ['north', 'east', 'south', 'west']),
     sections: free('section', sections.filter(({ kind }) => kind === 'section').map(({ guid }) => guid)),

@@ -31,7 +31,7 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
     await sets.getByLabel('Format').selectOption(format);
     const model = read(await given(page, () => sets.getByRole('button', { name: 'Write the set' }).click()));
     await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
-    expect(model.layouts).toHaveLength(13);
+    expect(model.layouts).toHaveLength(14);
     const space = model.blocks.find(({ name }) => /^\*model_space$/i.test(name))!;
     walls.push(space.entities.flatMap((entity) => (entity.layer === 'Walls' && entity.type === 'LWPOLYLINE' ? entity.vertices.map(({ x, y }) => corner([x, y])) : [])));
   }
@@ -45,7 +45,7 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
   });
   const made = await now();
   expect(made.titles).toEqual([
-    'A-000 Cover', 'A-101 Ground floor plan', 'A-102 Upper floor plan', 'A-121 Ground floor ceiling plan', 'A-122 Upper floor ceiling plan',
+    'A-000 Cover', 'A-101 Ground floor plan', 'A-102 Upper floor plan', 'A-103 Roof plan', 'A-121 Ground floor ceiling plan', 'A-122 Upper floor ceiling plan',
     'A-201 North elevation', 'A-202 East elevation', 'A-203 South elevation', 'A-204 West elevation', 'A-301 Section A', 'A-302 Section B', 'A-601 Schedules',
   ]);
   expect(made.scales).toEqual([50, 0]); // schedules have none
