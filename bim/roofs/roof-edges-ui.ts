@@ -42,7 +42,7 @@ export function edgesSection(kit: DrawKit, roof: Roof): SectionContent | null {
     kind.setAttribute('aria-label', name('roof.edge'));
     const pitch = h('input', { class: 'input', value: edge.pitch === null ? '' : fmtPitch(edge.pitch, units), 'aria-label': name('roof.pitch'), disabled: edge.kind !== 'pitch' || !!roof.shape, onchange() {
       const degrees = parsePitch(pitch.value);
-      if (degrees > 1 && degrees < 89.5) return set({ pitch: degrees });
+      if (degrees > 0 && degrees < 80) return set({ pitch: degrees });
       pitch.value = fmtPitch(edge.pitch ?? roof.pitch, units);
       return status(t('model.err.pitch'), true);
     } });
