@@ -42,9 +42,9 @@ export function edgesSection(kit: DrawKit, roof: Roof): SectionContent | null {
     kind.setAttribute('aria-label', name('roof.edge'));
     const pitch = h('input', { class: 'input', value: edge.pitch === null ? '' : fmtPitch(edge.pitch, units), 'aria-label': name('roof.pitch'), disabled: edge.kind !== 'pitch' || !!roof.shape, onchange() {
       const degrees = parsePitch(pitch.value);
-      if (degrees > 0 && degrees < 80) return set({ pitch: degrees });
+      if (degrees > 1 && degrees < 89.5) return set({ pitch: degrees });
       pitch.value = fmtPitch(edge.pitch ?? roof.pitch, units);
-      return status(t('model.err.pitch'), true);
+      return status(t('roof.err.pitch'), true);
     } });
     const overhang = edge.kind === 'none' ? h('span') : lengthInput(edge.overhang, `edgeover${i}`, (mm) => set({ overhang: mm }), { zero: true, label: name('roof.overhang'), refused });
     const row = h('li', null, h('b', { 'data-tip': long }, String(i + 1)), kind, pitch, overhang);

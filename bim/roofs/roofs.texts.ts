@@ -82,4 +82,5 @@ export default texts({
   'res.err.glazed': 'The bars leave no room for glass. Put them further apart.',
   'res.err.glazedrect': 'Only a rectangle can be divided into panes.',
   'res.err.glazedmany': 'This would be more than 400 panes. Put the bars further apart.',
+  'roof.err.pitch': 'Type a pitch of more than 1° and less than 89.5°.',
 });

@@ -165,9 +165,9 @@ export interface NewRoof extends RoofChanges {
 
 function checkPitch({ pitch, shape }: RoofChanges): void {
   const fits = (degrees: number) => degrees > 1 && degrees < 89.5;
-  if (pitch !== undefined && !fits(pitch)) refuse('model.err.pitch');
+  if (pitch !== undefined && !fits(pitch)) refuse('roof.err.pitch');
   if (shape?.kind !== 'mansard') return;
-  if (!fits(shape.lower) || !fits(shape.upper)) refuse('model.err.pitch');
+  if (!fits(shape.lower) || !fits(shape.upper)) refuse('roof.err.pitch');
   if (shape.upper >= shape.lower) refuse('res.err.mansardpitch');
 }
 
