@@ -51,7 +51,7 @@ export class Ground {
     });
     this.grid = new Mesh(plane, grid);
     // pictures are mixed in linear light, where the same share of a colour looks quite different
-    this.grid.onBeforeRender = (renderer) => (grid.uniforms.strength.value = this.strength[renderer.getRenderTarget() ? 1 : 0]);
+    this.grid.onBeforeRender = (renderer) => (grid.uniforms.strength.value = this.strength[renderer.getRenderTarget() && !renderer.xr.enabled ? 1 : 0]);
     this.shade = new Mesh(plane, new ShadowMaterial({ transparent: true, depthWrite: false, opacity: 0.14 }));
     this.shade.receiveShadow = true;
     // under everything that is see-through too

@@ -1,7 +1,7 @@
 /// The open models in the scene: one layer each, made from its display batches, and what of them is shown.
 /// Edge lines are filled in once a model is up, batch by batch, between frames.
 
-import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, LineSegments, type Material, Matrix4, Mesh, MeshDepthMaterial, Vector3, WebGLRenderTarget } from 'three';
+import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, LineSegments, type Material, Matrix4, type PerspectiveCamera, Mesh, MeshDepthMaterial, Vector3, WebGLRenderTarget } from 'three';
 import { boundsMapOf, boundsOf, type Box, byKey } from '../model/bounds';
 import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
 import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
@@ -142,6 +142,11 @@ export class ModelStage extends ClipStage {
     if (this.coming.size) this.sendNext(force);
     this.specks.follow(this.camera.position.distanceTo(this.controls.target));
     super.draw(force);
+  }
+
+  override drawImmersed(head: PerspectiveCamera): void {
+    if (this.coming.size) this.sendNext(false);
+    super.drawImmersed(head);
   }
 
   /// Sends the next batches of a new model, so that no single frame waits for all of them.

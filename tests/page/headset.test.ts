@@ -86,6 +86,19 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   const ahead = await rig();
   expect(Math.hypot(ahead.at.x - start.at.x, ahead.at.z - start.at.z)).toBeCloseTo(5, 1);
 
+  // the stick turns the person a little for each push, however long it is held
+  const push = (x: number) =>
+    page.evaluate(async (x) => {
+      headset.controllers.right!.updateAxes('thumbstick', x, 0);
+      for (let i = 0; i < 3; i++) await new Promise((resolve) => halvynApp.ST.viewer.renderer.xr.getSession()!.requestAnimationFrame(resolve));
+    }, x);
+  await push(1);
+  expect((await rig()).yaw - ahead.yaw).toBeCloseTo(Math.PI / 6, 5);
+  await push(0);
+  await push(-1);
+  await push(0);
+  expect((await rig()).yaw).toBeCloseTo(ahead.yaw, 5);
+
   // onto the terrace, which lies higher; a wall is no place to stand
   const { terrace, wall, edge } = await page.evaluate(() => {
     const { viewer } = halvynApp.ST;
@@ -142,6 +155,9 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   await pull({ button: 'teleport' });
   expect(await rig()).toEqual(there);
 
+  // with one hand the menu stands in the room, where that hand can reach it
+  await page.evaluate(() => (headset.controllers.left!.connected = false));
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.headset!.buttonAt('leave')!.z)).toBeLessThan(-0.5);
   await pull({ button: 'leave' });
   await told('The headset is off.');
   expect(await eye()).toEqual(before);

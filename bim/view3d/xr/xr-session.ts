@@ -268,11 +268,11 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
     return { controller, cursor, source: null, button: null, aiming: false, resting: true };
   });
 
-  /// On the back of the left hand; with one controller alone, in the room beside where the person started.
+  /// On the back of the left hand. A hand can't point at itself: with one controller alone the menu stands in the room.
   function placeMenu(): void {
     const { panel } = menu;
     const held = hands.filter(({ source }) => source);
-    const owner = held.length > 1 ? (held.find(({ source }) => source!.handedness === 'left') ?? held.find(({ source }) => source!.handedness !== 'right')) : held.find(({ source }) => source!.handedness === 'left');
+    const owner = held.length > 1 ? (held.find(({ source }) => source!.handedness === 'left') ?? held.find(({ source }) => source!.handedness !== 'right')) : null;
     if (owner) {
       owner.controller.add(panel);
       panel.position.set(0, 0.06, -0.1);
