@@ -62,7 +62,11 @@ export class XrMarks {
 
   /// `scale` is the model's in the room.
   keepSize(scale: number): void {
-    for (const each of [...this.measures.children, ...this.pins.children]) if (!(each instanceof Line)) each.scale.setScalar(1 / scale);
+    for (const each of [...this.measures.children, ...this.pins.children]) {
+      if (!(each instanceof Line)) each.scale.setScalar(1 / scale);
+      // a sprite takes its size from the scene but spreads it in the room
+      for (const part of each.children) if (part instanceof Sprite) part.scale.copy(part.userData.size as Vector3).multiplyScalar(scale);
+    }
   }
 
   /// Takes the measures away; pins stay.
@@ -108,6 +112,7 @@ export function label(text: string, colors: Pick<ThemeColors, 'bg' | 'ink'>): Sp
   map.colorSpace = SRGBColorSpace;
   const sprite = new Sprite(new SpriteMaterial({ map, depthTest: false, depthWrite: false }));
   sprite.scale.set((LABEL.height * canvas.width) / canvas.height, LABEL.height, 1);
+  sprite.userData.size = sprite.scale.clone();
   sprite.renderOrder = 99;
   return sprite;
 }
