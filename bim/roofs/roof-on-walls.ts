@@ -38,7 +38,7 @@ function closeGables(w: ModelWriter, roof: Roof): void {
   const apart = (edge: EdgeKind) => edge.kind === 'pitch' && !roof.shape && ((edge.pitch ?? roof.pitch) !== roof.pitch || edge.overhang !== roof.overhang);
   const reaching = new Set(edges.flatMap((edge) => (edge.wall && (edge.kind === 'gable' || apart(edge)) ? [edge.wall] : [])));
   // those that somebody shaped, or that go up to something else already, stay as they are
-  const walls = readWalls(w).filter(({ guid, shape, foreign, id }) => reaching.has(guid) && !shape?.attachTop && !shape?.profile?.top && !foreign && !isPinned(w, id));
+  const walls = readWalls(w).filter(({ guid, shape, id }) => reaching.has(guid) && !shape?.attachTop && !shape?.profile?.top && !isPinned(w, id));
   for (const wall of walls) applyShape(w, wall, { attachTop: roof.guid });
   for (const storey of new Set(walls.map((wall) => wall.storey))) regenWalls(w, storey);
 }

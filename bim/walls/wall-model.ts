@@ -428,8 +428,9 @@ export const noteStorey = (w: ModelWriter, storey: number): void => noteWalls(w,
 /// Writes what a wall is told beyond its place.
 export function writeSettings(w: ModelWriter, wall: Wall, values: WallSettings): void {
   if (Object.values(values).every((value) => value === undefined)) return;
-  const { profile } = takeOver(w, wall);
+  const { profile: taken } = takeOver(w, wall);
   const { shape } = values;
+  const profile = taken && shape?.attachTop ? taken.bottom && { ...taken, top: null } : taken; // the new roof gives the wall its top
   writeSet(w, wall.id, wall.foreign && shape && !shape.profile && profile ? { ...values, shape: { ...shape, profile } } : values);
 }
 

@@ -4,7 +4,8 @@ import { boxOf, type Point } from '../../base/plane';
 import { deriveAfter } from '../../bim/building/rederive';
 import { readLevels } from '../../bim/model/levels';
 import { quantity } from '../../bim/write/quantities';
-import { placeRoof, readRoofs } from '../../bim/roofs/roofs';
+import { placeRoofOnWalls } from '../../bim/roofs/roof-on-walls';
+import { readRoofs } from '../../bim/roofs/roofs';
 import { foreignSpaces } from '../../bim/spaces/foreign-rooms';
 import { netArea } from '../../bim/spaces/follow-walls';
 import { importedShape } from '../../bim/spaces/imported-shape';
@@ -109,7 +110,9 @@ describe.runIf(hasData)('rooms of other programs', () => {
     const [{ poly }] = storeyLoops(w, id).outlines;
     const { x0, y0, x1, y1 } = boxOf(poly);
     expect([poly.length, x0, y0, x1, y1].map(Math.round)).toEqual([4, -7750, -1391, 6410, 4699]);
-    editor.modelChange(placeRoof({ storey: guid, seed: [-5000, 1000], preset: 'gable-short' }));
-    expect(readRoofs(w)).toHaveLength(1);
+    editor.modelChange(placeRoofOnWalls({ storey: guid, seed: [-5000, 1000], preset: 'gable-short' }));
+    const [roof] = readRoofs(w);
+    // the gable wall leaves the arch that it was cut to
+    expect(readWalls(w).flatMap(({ a, shape }) => (shape?.attachTop ? [[Math.round(a[0]), shape.attachTop, shape.profile]] : []))).toEqual([[6265, roof.guid, null]]);
   });
 });
