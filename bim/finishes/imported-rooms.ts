@@ -1,6 +1,6 @@
 /// Rooms that came with the file from another program have finishes, too. Their outlines are read from their bodies.
 
-import { inPolygon, polygonArea, type Point } from '../../base/plane';
+import { polygonArea, type Point } from '../../base/plane';
 import type { Level } from '../model/levels';
 import { foreignSpaces } from '../spaces/foreign-rooms';
 import { importedShape } from '../spaces/imported-shape';
@@ -39,14 +39,9 @@ export function shapeOfImported(w: ModelWriter, { id, storey }: ListedRoom): Roo
   return { poly: [...poly], holes: holes.map((hole) => [...hole]), height, area: holes.reduce((area, hole) => area - Math.abs(polygonArea(hole)), Math.abs(polygonArea(poly))) };
 }
 
-/// The room at a point of the storey's plan. The outlines are read when it is first asked.
-export function importedRoomAt(w: ModelWriter, storey: number): (p: Point) => ListedRoom | undefined {
-  let known: { room: ListedRoom; shape: RoomShape }[] | null = null;
-  return (p) => {
-    known ??= importedRooms(w, [{ id: storey }]).flatMap((room) => {
-      const shape = shapeOfImported(w, room);
-      return shape ? [{ room, shape }] : [];
-    });
-    return known.find(({ shape: { poly, holes } }) => inPolygon(poly, p) && !holes.some((hole) => inPolygon(hole, p)))?.room;
-  };
-}
+/// The rooms of a storey that have an outline.
+export const importedOutlines = (w: ModelWriter, storey: number): { room: ListedRoom; shape: RoomShape }[] =>
+  importedRooms(w, [{ id: storey }]).flatMap((room) => {
+    const shape = shapeOfImported(w, room);
+    return shape ? [{ room, shape }] : [];
+  });

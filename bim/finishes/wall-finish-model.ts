@@ -18,7 +18,7 @@ import { op, type OpResult, type Operation } from '../write/operation';
 import { fieldRows, identifier, inUse, ownSet, readFields, shapeKey } from '../write/own-sets';
 import { parsed } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
-import { importedRoomAt } from './imported-rooms';
+import { importedOutlines } from './imported-rooms';
 import { rectArea, setOut, subtract, tileMaterials, type FaceRect } from './tiles';
 import { cleanDoc, COVERING_FORMAT, emptyDoc, faceFrame, resolveZone, type FaceInfo, type FinishRow, type FinishType, type ResolvedZone, type WallFinishesDoc, type Zone } from './wall-finishes';
 
@@ -85,7 +85,7 @@ export function wallRows(w: ModelWriter, only?: ReadonlySet<string>): FinishedWa
   const all = readWalls(w);
   const walls = all.filter((wall) => !wall.bulge && (!only || only.has(wall.guid)));
   const open = [...readOpenings(w, null, walls), ...readWallOpenings(w, walls)];
-  const storeys = new Map([...new Set(walls.map(({ storey }) => storey))].map((storey) => [storey, { loops: storeyLoops(w, storey), rooms: readRooms(w, storey), imported: importedRoomAt(w, storey) }]));
+  const storeys = new Map([...new Set(walls.map(({ storey }) => storey))].map((storey) => [storey, { loops: storeyLoops(w, storey), rooms: readRooms(w, storey), imported: importedOutlines(w, storey) }]));
   return walls.map((wall) => {
     const { loops, rooms, imported } = storeys.get(wall.storey)!;
     const outline = loops.wallPolys.get(wall.guid) ?? [];
@@ -96,17 +96,18 @@ export function wallRows(w: ModelWriter, only?: ReadonlySet<string>): FinishedWa
       const extent = stations.length > 1 ? ([Math.min(...stations), Math.max(...stations)] as const) : ([0, len] as const);
       const before: Point = along(along(origin, dir, (extent[0] + extent[1]) / 2), normal, 50);
       const loop = loopAt([...loops.rooms], before);
-      const room = (loop && rooms.find(({ seed }) => loopAt([loop], seed))) ?? imported(before);
+      const room = (loop && rooms.find(({ seed }) => loopAt([loop], seed))) ?? imported.find(({ shape }) => loopAt([shape], before))?.room;
       const named = (found: { number: string; name: string; guid: string }) => ({ name: `${found.number} ${found.name}`.trim(), guid: found.guid });
-      const beside = loops.rooms.flatMap(({ poly }) =>
+      const outlines = [
+        ...loops.rooms.flatMap(({ poly }) => rooms.filter(({ seed }) => inPolygon(poly, seed)).slice(0, 1).map((own) => ({ poly, own }))),
+        ...imported.map(({ room: own, shape: { poly } }) => ({ poly, own })),
+      ];
+      const beside = outlines.flatMap(({ poly, own }) =>
         poly.flatMap((a, i): [number, number][] => {
           const ends = [a, poly[(i + 1) % poly.length]].map((p) => sub(p, origin));
           const [s0, s1] = ends.map((p) => dot(p, dir)).sort((p, q) => p - q);
           return s1 - s0 > 1 && ends.every((p) => Math.abs(cross(dir, p)) < 1) ? [[s0, s1]] : [];
-        }).flatMap(([s0, s1]) => {
-          const own = rooms.find(({ seed }) => inPolygon(poly, seed));
-          return own ? [{ ...named(own), s0, s1 }] : [];
-        }),
+        }).map(([s0, s1]) => ({ ...named(own), s0, s1 })),
       );
       return [face, { extent, room: room ? named(room) : null, rooms: beside.sort((p, q) => p.s0 - q.s0) }] as const;
     });
