@@ -113,6 +113,8 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   expect([there.at.x, there.at.y, there.at.z].map((value, axis) => Math.abs(value - terrace[axis]) < 0.05)).toEqual([true, true, true]);
   await pull({ model: wall });
   expect(await rig()).toEqual(there);
+  // people at screens see them there
+  expect((await eye())[1]).toBeCloseTo(terrace[1] + 1.7, 2);
 
   // the front edge of the terrace, from corner to corner though both are missed by a little
   const status = () => page.evaluate(() => halvynApp.ST.headset!.status);

@@ -85,6 +85,7 @@ const TURN = 30; // degrees for one push of the stick
 const PUSHED = 0.7; // of the stick's way
 const RESTS = 0.3;
 const SNAP = 0.05; // m in the room, to a corner
+const AHEAD = 3; // m to what the view on the page turns about
 const SEND = 100; // ms between two words to the others
 const PICTURE = { width: 960, height: 600, fov: 60 }; // of an issue
 const PLAN = { up: 0.9, height: 1.2 }; // least upward part of a floor's normal; m over it that a plan is cut
@@ -123,6 +124,8 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
 
   const groundLevel = () => (viewer.box.isEmpty() ? 0 : viewer.box.min.y);
   const floorUnder = (eye: Vector3) => viewer.walkRay(eye, new Vector3(0, -1, 0), 1e5)?.point.y ?? groundLevel();
+  const { camera, controls } = viewer;
+  const before = { eye: camera.position.clone(), turn: camera.quaternion.clone(), target: controls.target.clone() };
   let rig = startRig({ eye: viewer.camera.position, target: viewer.controls.target }, floorUnder);
   let standing: Rig | null = null; // while the model is on the table
   let mode: XrMode = 'teleport';
@@ -331,6 +334,12 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
     } catch {}
   }
 
+  /// The resting view goes where the head is, so that people at screens see it there and can follow it.
+  function leadView(): void {
+    head.matrixWorld.decompose(camera.position, camera.quaternion, new Vector3());
+    controls.target.set(0, 0, -AHEAD).applyQuaternion(camera.quaternion).add(camera.position);
+  }
+
   let others = 0;
   let sent = -Infinity;
   function tellOthers(pointer: Vector3 | null): void {
@@ -377,6 +386,7 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
     ];
     menu.show(buttons, hovered, status);
     viewer.drawImmersed(head);
+    leadView();
   }
 
   function leave(): void {
@@ -394,6 +404,9 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
     room.removeFromParent();
     pointers.removeFromParent();
     for (const each of [paint, line, beam, ball, landing.geometry]) each.dispose();
+    camera.position.copy(before.eye);
+    camera.quaternion.copy(before.turn);
+    controls.target.copy(before.target);
     viewer.immersed = false;
     viewer.resize();
     ended();
