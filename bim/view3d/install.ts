@@ -72,7 +72,7 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'view.measure', label: 'view.measure', icon: 'ruler-measure', keys: 'M', why: nothing, pressed: () => ST.meas?.mode === 'distance' || app.tool?.id === 'measure-plan', run: () => (ST.measureInPlan && stage.used === 'plan' ? ST.measureInPlan() : measuring.measureOn('distance')) }),
     commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: shown(() => measuring.measureOn('area')) }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: shown(() => walking.walkOn()) }),
-    commands.add({ id: 'view.headset', label: 'view.headset', icon: 'cardboards', why: none, pressed: () => !!ST.headset, run: () => headset.toggle() }),
+    commands.add({ id: 'view.headset', label: 'view.headset', icon: 'cardboards', why: none, pressed: () => !!ST.headset, run: shown(() => headset.toggle()) }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: shown(() => sun.open()) }),
     ribbon.add({ id: 'view.sun', group: 'look' }),
     commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: shown(() => four.set(four.wanted === 'four' ? 'single' : 'four')) }),

@@ -16,7 +16,7 @@ declare module '../../core/state' {
   }
 }
 
-export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 'take'>): { toggle(): Promise<void> } {
+export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 'take' | 'stage'>): { toggle(): Promise<void> } {
   const { ST, t } = app;
   let starting = false;
 
@@ -43,6 +43,7 @@ export function mountHeadset(app: Pick<HalvynContext, 'ST' | 't' | 'status' | 't
           ST.workspace?.refresh();
         },
       });
+      app.stage.used = '3d'; // the others are told of this view, not of the plan
       app.status(t('xr.on'));
     } catch (error) {
       console.warn('The headset did not start', error);
