@@ -39,8 +39,10 @@ test('three rooms, a fourth behind a separator, named and tagged, undone and don
   await fill('Number', '101');
   await click(1500, 3000);
   expect(await status()).toMatch(/^101 Kitchen: /);
-  await fill('Name', 'Hall');
+  await fill('Name', '');
   await click(4500, 1500);
+  await app.page.keyboard.type('Hall'); // a name typed after the click is that room's
+  await press('Enter');
   await press('Escape');
   await pick('Tag');
   await click(1500, 1500);
