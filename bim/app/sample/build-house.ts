@@ -10,6 +10,7 @@ import { placeRoofOnWalls } from '../../roofs/roof-on-walls';
 import { nameRoom } from '../../spaces/room-ops';
 import { readRooms } from '../../spaces/spaces';
 import * as engine from '../../ifc/engine';
+import { deriveAfter } from '../../building/rederive';
 import { IfcEditor } from '../../model/editor';
 import { addOpening } from '../../walls/openings/opening-writer';
 import { drawWalls } from '../../walls/wall-ops';
@@ -130,6 +131,7 @@ export async function buildSampleHouse(): Promise<Uint8Array> {
   const modelID = api.OpenModel(new TextEncoder().encode(text));
   api.wjGuids = tape;
   const editor = new IfcEditor(engine, { api, modelID });
+  editor.derive = deriveAfter;
   const writer = () => new ModelWriter(engine, api, modelID);
   const run = (operation: Operation<object>) => editor.modelChange(() => operation({ W: engine, api, mid: modelID }));
 
