@@ -92,7 +92,7 @@ test('services, a beam, clashes and a colleague', async () => {
   const walls = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.length);
   const before = await walls();
   await ben.press('w');
-  await ben.click(2000, -3000);
-  await ben.click(6000, -3000);
+  await ben.click(2000, 5000);
+  await ben.click(4000, 5000);
   await expect.poll(walls).toBe(before + 1);
 });
