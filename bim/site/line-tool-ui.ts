@@ -3,7 +3,7 @@
 
 import { distance, type Point } from '../../base/plane';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
-import { createPen } from '../plan/tools/pen-ui';
+import { createPen, lineKeys } from '../plan/tools/pen-ui';
 
 export interface LineTool {
   tool: string;
@@ -36,18 +36,7 @@ export function lineTool(kit: () => DrawKit, { tool, face, finish, closes }: Lin
     move: pen.move,
     click: pen.click,
     typed: pen.typed,
-    dbl: done,
-    key(_, key) {
-      if (!kit().S.chain.length) return false;
-      if (key === 'enter') done();
-      if (key === 'backspace') pen.back();
-      return true;
-    },
-    escape() {
-      const had = kit().S.chain.length > 0;
-      clear();
-      return had;
-    },
+    ...lineKeys(kit, pen, done, clear),
     overlay(overlay) {
       if (kit().S.tool !== tool) return;
       pen.overlay(overlay);

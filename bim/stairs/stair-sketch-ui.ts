@@ -4,7 +4,7 @@ import { distance, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { createOptions, fieldsOf } from '../plan/tools/options-ui';
-import { createPen } from '../plan/tools/pen-ui';
+import { createPen, lineKeys } from '../plan/tools/pen-ui';
 import { stairLayout } from './stair-layout';
 import { stairAlong, strokeCorners } from './stair-sketch';
 import { BUILT, RAILINGS, showStair } from './stair-tool-ui';
@@ -85,18 +85,7 @@ export function stairSketchTool(kit: () => DrawKit): DrawExtension {
     },
     click: pen.click,
     typed: pen.typed,
-    dbl: () => kit().S.chain.length > 1 && place(kit().S.chain),
-    key(_, key) {
-      if (!kit().S.chain.length) return false;
-      if (key === 'enter') place(kit().S.chain);
-      if (key === 'backspace') pen.back();
-      return true;
-    },
-    escape() {
-      if (!kit().S.chain.length) return false;
-      clear();
-      return true;
-    },
+    ...lineKeys(kit, pen, () => place(kit().S.chain), clear),
     overlay(overlay) {
       if (!mine()) return;
       if (!stroke) pen.overlay(overlay);

@@ -2,7 +2,7 @@
 /// places that are typed beside it. The points set so far stand in the plan editor's `chain`.
 
 import { along, angleOf, direction, distance, sub, turned, type Point } from '../../../base/plane';
-import type { DrawKit, OverlayRecord } from '../draw/kit';
+import type { DrawExtension, DrawKit, OverlayRecord } from '../draw/kit';
 import { createTypedBox, type TypedBox } from '../draw/typed-box';
 import type { SnapResult } from '../snap/snap';
 import type { TypedPoint } from '../../core/units';
@@ -139,6 +139,25 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
     rest() {
       snap = null;
       box?.hide();
+    },
+  };
+}
+
+/// The keys of tools that draw an open line: Enter or a double click ends it, Backspace takes the last point back, and
+/// Escape drops it.
+export function lineKeys(kit: () => DrawKit, pen: Pen, finish: () => void, clear: () => void): Pick<DrawExtension, 'dbl' | 'key' | 'escape'> {
+  return {
+    dbl: () => void (kit().S.chain.length > 1 && finish()),
+    key(_, key) {
+      if (!kit().S.chain.length) return false;
+      if (key === 'enter') finish();
+      if (key === 'backspace') pen.back();
+      return true;
+    },
+    escape() {
+      if (!kit().S.chain.length) return false;
+      clear();
+      return true;
     },
   };
 }

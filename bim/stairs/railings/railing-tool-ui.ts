@@ -7,7 +7,7 @@ import type { SectionContent } from '../../core/state';
 import { lenMark } from '../../core/units';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type Choices } from '../../plan/tools/options-ui';
-import { createPen } from '../../plan/tools/pen-ui';
+import { createPen, lineKeys } from '../../plan/tools/pen-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { profileChoices } from '../../structure/member-options-ui';
@@ -77,18 +77,7 @@ export function railingTool(kit: () => DrawKit): DrawExtension {
     move: pen.move,
     click: pen.click,
     typed: pen.typed,
-    dbl: () => kit().S.chain.length > 1 && finish(),
-    key(_, key) {
-      if (!kit().S.chain.length) return false;
-      if (key === 'enter') finish();
-      if (key === 'backspace') pen.back();
-      return true;
-    },
-    escape() {
-      if (!kit().S.chain.length) return false;
-      clear();
-      return true;
-    },
+    ...lineKeys(kit, pen, finish, clear),
     overlay(overlay) {
       if (!mine()) return;
       pen.overlay(overlay);
