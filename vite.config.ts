@@ -1,11 +1,12 @@
 /// Builds the pages of `page/` into `dist/`, with relative addresses, so that any server and any folder
 /// can hold it. Scripts stand under `assets/apps/halvyn/VERSION/`; the start guard relies on that.
 
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 import about from './package.json' with { type: 'json' };
 import { inlineScripts } from './page/inline.ts';
+import { packer } from './scripts/packs.ts';
 import { icons } from './shell/icons/gather.ts';
 import { catalogue } from './shell/texts/gather.ts';
 
@@ -40,6 +41,23 @@ const offlineList: Plugin = {
   },
 };
 
+/// The start screen comes first, then what stands ready behind it, then the whole application at once.
+const within = (...paths: string[]) => paths.map((path) => join(root, path));
+const rooms = readdirSync(join(root, 'bim')).map((room) => `bim/${room}/install.ts`);
+const pack = packer(
+  {
+    halvyn: within('page/halvyn.ts'),
+    ready: within('bim/app/assistant/install.ts', 'bim/app/autosave/install.ts', 'bim/app/folders/install.ts', 'bim/addons/start/install.ts', 'shell/input/settings-ui.ts'),
+    model: within('bim/model/ifc-model.ts'),
+    views: within('bim/view3d/install.ts', 'bim/plan/install.ts'),
+    walls: within('bim/walls/install.ts'),
+    building: within('bim/building/install.ts', 'bim/edit/install.ts'),
+    departments: within(...['services', 'electrical', 'site', 'finishes', 'families', 'checks', 'sheets'].map((room) => `bim/${room}/install.ts`)),
+    application: within(...rooms),
+  },
+  within('page/wexlan.ts'),
+);
+
 export default defineConfig({
   base: './',
   plugins: [
@@ -62,8 +80,13 @@ export default defineConfig({
     rolldownOptions: {
       external,
       input: { halvyn: join(pages, 'index.html'), wexlan: join(pages, 'wexlan.html'), 'addons-worker': join(pages, 'addons-worker.ts') },
-      // a service worker answers for the folder that it stands in
-      output: { entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts), chunkFileNames: scripts, assetFileNames: ({ originalFileNames }) => `assets/${keptNames(originalFileNames) ?? '[name]-[hash]'}[extname]` },
+      output: {
+        // a service worker answers for the folder that it stands in
+        entryFileNames: ({ name }) => (name === 'addons-worker' ? '[name].js' : scripts),
+        chunkFileNames: scripts,
+        assetFileNames: ({ originalFileNames }) => `assets/${keptNames(originalFileNames) ?? '[name]-[hash]'}[extname]`,
+        codeSplitting: { includeDependenciesRecursively: false, groups: [{ name: pack }] },
+      },
     },
   },
 });

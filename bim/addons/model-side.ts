@@ -143,7 +143,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
         by: makerOf(own),
         onError(error, text) {
           failure = { error };
-          if (error !== NOTHING) kit.status(app.t('model.err.failed', { why: `${label}: ${text}` }), true);
+          if (!(error instanceof NothingWritten)) kit.status(app.t('model.err.failed', { why: `${label}: ${text}` }), true);
         },
       });
       if (failure) throw (failure as { error: unknown }).error;
@@ -169,7 +169,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
       value = change(writer as PublicWriter);
       if (value instanceof Promise) throw new Error('model.write: the function must do its work at once, without await');
       const { journal } = writer;
-      if (journal && !journal.created.length && !journal.before.size) throw NOTHING;
+      if (journal && !journal.created.length && !journal.before.size) throw new NothingWritten();
       noteAddon(writer, own.id, own.manifest.version);
       return {};
     });
@@ -177,7 +177,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
       const { made } = await commit(own, label.trim().slice(0, 200), operation);
       return { value, guids: [...made.keys()] };
     } catch (error) {
-      if (error !== NOTHING) throw error;
+      if (!(error instanceof NothingWritten)) throw error;
       return { value, guids: [] };
     }
   };
@@ -351,7 +351,7 @@ export function modelSide(app: HalvynContext, toolsFor: ToolsFor) {
 }
 
 /// The change wrote nothing, so there is nothing to undo.
-const NOTHING = new Error('Nothing was written.');
+class NothingWritten extends Error {}
 
 export const makerOf = ({ id, manifest }: OwnAddon): Maker => ({ kind: 'addon', id, name: manifest.name });
 

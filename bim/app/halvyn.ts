@@ -26,6 +26,9 @@ const [schoolIcon, keyboardIcon, puzzleIcon] = iconNames('school', 'keyboard', '
 
 /// `builtIn` are the add-ons that come with the page.
 export function init(builtIn: BuiltInAddon[] = []): void {
+  const address = new URLSearchParams(location.search);
+  // what the address asks for needs the application, which comes while the start screen is made
+  if (['sample', 'handoff', 'live'].some((name) => address.has(name))) import('./install').catch(() => {}); // whoever needs it says so
   applyKeptLanguage();
   installFiles();
   const host = getHost('halvyn');
@@ -188,16 +191,16 @@ export function init(builtIn: BuiltInAddon[] = []): void {
   host.onOpenFiles((files) => inApplication((app) => app.open(files)));
   host.wireLaunch();
   // a file that another application of the suite hands over
-  if (new URLSearchParams(location.search).has('handoff')) {
+  if (address.has('handoff')) {
     void import('../../shell/files/handoff').then(({ receiveHandoff }) =>
       receiveHandoff(location.search, (file) => openOrFail(fromFile(file)), (text, isError) => say(text, isError ? 'bad' : 'info')).catch(failed),
     );
   }
   // an invite into a shared model
-  if (new URLSearchParams(location.search).has('live')) {
+  if (address.has('live')) {
     void inApplication(async () => (await import('../live/install')).joinInvited(globalThis.halvynApp));
   }
   void host.launchFiles().then((files) => host.deliver(files));
-  if (new URLSearchParams(location.search).has('sample')) void commands.execute('file.sample');
+  if (address.has('sample')) void commands.execute('file.sample');
   void preload(); // the texts that the start didn't need
 }

@@ -25,7 +25,7 @@ class Output {
 
 let tones: typeof import('./tones');
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   vi.stubGlobal('AudioContext', Output);
   vi.resetModules();
   Object.assign(Output, { made: 0, resumeTakes: 0, heard: [] });
@@ -59,10 +59,18 @@ test.each([
   expect(Output.heard).toHaveLength(heard);
 });
 
-test.each([[{ sound: false }], [{ wanted: false }]])('with %j the output is never woken', async (options) => {
-  tones.soundJob(options).end('done');
-  await wait(100);
-  expect(Output.made).toBe(0);
+test.each([
+  [{ sound: false }, 9000, 0],
+  [{ wanted: false }, 9000, 0],
+  [{}, 500, 0],
+  [{}, 3000, 1],
+])('the output is woken only for work that may end with a tone: %j after %i ms', async (options, taken, made) => {
+  const job = tones.soundJob(options);
+  await wait(taken);
+  expect(Output.made).toBe(made);
+  job.end('cancelled');
+  await wait(9000);
+  expect(Output.made).toBe(made);
 });
 
 test('a machine without sound is silent', async () => {

@@ -23,6 +23,7 @@ const LATE = 1000; // ms after which a tone would only sound at some unrelated c
 
 /// Work that is over sooner was watched.
 const WORTH_A_TONE = 8000; // ms
+const WAKE = 2000; // ms
 
 let output: AudioContext | null = null;
 
@@ -81,13 +82,14 @@ export interface SoundJob {
 export function soundJob({ sound = true, wanted = true }: { sound?: boolean; wanted?: boolean } = {}): SoundJob {
   const began = performance.now();
   const audible = sound && wanted;
-  // woken while the person's click still allows it
-  if (audible) void quietly(() => audio()?.resume());
+  // woken while the person's click still allows it, but not for work that is over at once
+  const waking = audible ? setTimeout(() => void quietly(() => audio()?.resume()), WAKE) : undefined;
   let ended = false;
   return {
     end(outcome) {
       if (ended) return;
       ended = true;
+      clearTimeout(waking);
       const tone = outcome === 'cancelled' || performance.now() - began < WORTH_A_TONE ? null : outcome;
       if (audible && tone) void playTone(tone);
     },

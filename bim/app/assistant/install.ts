@@ -27,6 +27,7 @@ let control: AssistantControl | null = null;
 let addTools: (() => Promise<void>) | null = null;
 let sign: HTMLElement | null = null; // that an assistant is connected
 
+const AFTER_OPENING = 2000; // ms: the file that the page is started with comes first
 const LOOK = 3000; // ms between two looks at what assistants do elsewhere
 
 /// The tools bring much of what works on models, so they come when an assistant or a file does.
@@ -155,7 +156,7 @@ function followApplication(): void {
   if (sign) app.ST.workspace?.context.places.status.after(sign);
   if (following) return;
   following = true;
-  void addTools?.();
+  setTimeout(() => void addTools?.(), AFTER_OPENING);
   for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
   own.status();
 }

@@ -11,6 +11,7 @@ import { iconNames } from '../../../shell/icons/icon';
 import { t } from '../../../shell/texts/i18n';
 import { CLOUD_TYPES } from '../../clouds/kinds';
 import { mountStart, type StartScreen } from '../../../shell/start/start-ui';
+import { soon } from '../../../shell/workspace/soon';
 import './lesson.css';
 
 // pictures of the sample house, one for each colour space
@@ -79,6 +80,7 @@ export function installStart({ root, host, commands, settings, choosing }: Start
     settings,
     help: byCommand('help'),
   }));
-  const unlisten = commands.onChange(() => void start.refresh());
+  // hundreds of commands come at once, mostly while a file opens; who shows the screen again has it refreshed
+  const unlisten = commands.onChange(soon(() => start.element.classList.contains('away') || void start.refresh()));
   return { ...start, dispose: dispose(start.dispose, unlisten, removeOpen) };
 }
