@@ -19,6 +19,8 @@ export interface Command {
   why?: () => string;
   /// Whether it is switched on, for commands that stay pressed.
   pressed?: () => boolean;
+  /// How many things behind it wait for the person; shown on its buttons.
+  changed?: () => number;
 }
 
 export interface CommandSource {

@@ -90,7 +90,7 @@ export function createAdapter(core: Core): WorkspaceAdapter {
       const step = id === 'edit.undo' ? ST.editor?.changes.at(-1) : id === 'edit.redo' ? ST.editor?.undone.at(-1) : undefined;
       const about = command.tip ?? (has(`tip.${id}`) ? `tip.${id}` : ''); // tips/tool-tips.texts.ts
       const tip = step ? t(`${id}.what`, { what: stepText(step) }) : about && t(about);
-      return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.() };
+      return { label: t(command.label), icon: command.icon ?? 'point', tip, built: true, pressed: command.pressed?.(), changed: command.changed?.() };
     },
     can(id) {
       // while an opening ends, keys and clicks wait for it; only then can it be said what they can do

@@ -6,7 +6,7 @@ import { addRefPlane } from '../edit/workplane/plane-records';
 import { placeCeiling } from '../floors/ceilings/place-ceilings';
 import { placeDrawnFloor } from '../floors/floor-ops';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
-import { loadBooleanKernel } from '../ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../base/boolean-kernel';
 import { Geometry } from '../ifc/geometry/products';
 import { changeWall, drawWalls } from '../walls/wall-ops';
 import { changeOpening } from '../walls/openings/opening-ops';

@@ -14,7 +14,7 @@ import { placeFloor } from '../floors/place-floor';
 import { readLoopFloors } from '../floors/loop-floors';
 import { frameHosts, readFraming } from '../framing/framings';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
-import { loadBooleanKernel } from '../ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../base/boolean-kernel';
 import type { Mesh } from '../ifc/geometry/mesh';
 import { Geometry } from '../ifc/geometry/products';
 import { shift } from '../model/moving/motions';

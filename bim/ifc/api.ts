@@ -60,7 +60,7 @@ export class IfcAPI {
   async Init(options: { booleanKernel?: BooleanKernel | false } = {}): Promise<this> {
     let kernel = options.booleanKernel;
     if (kernel === undefined) {
-      const { loadBooleanKernel } = await import('./geometry/kernel');
+      const { loadBooleanKernel } = await import('../../base/boolean-kernel');
       kernel = await loadBooleanKernel().catch(() => undefined);
     }
     if (kernel) setBooleanKernel(kernel);

@@ -2,11 +2,11 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
-import { partLinks } from './parts/parts-ui';
+import { createParts, PANEL } from './parts/parts-ui';
 
 export function install(app: HalvynContext): Dispose {
   const { t } = app;
-  const parts = partLinks(app);
+  const parts = createParts(app);
   const picked = () => [...app.ST.viewer.selection];
   return dispose(
     parts.dispose,
@@ -19,5 +19,15 @@ export function install(app: HalvynContext): Dispose {
       run: () => parts.send(picked()[0]),
     }),
     app.ribbon.add({ id: 'part.send', group: 'edit' }),
+    app.commands.add({
+      id: 'part.links',
+      label: 'partlink.title',
+      tip: 'partlink.tip',
+      icon: 'cube-send',
+      why: () => (app.cur() ? '' : t('app.why.nomodel')),
+      changed: () => parts.changed,
+      run: () => app.ST.workspace?.reveal(PANEL),
+    }),
+    app.ribbon.add({ id: 'part.links', group: 'edit' }),
   );
 }

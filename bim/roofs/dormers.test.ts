@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import type { Point } from '../../base/plane';
 import { openBuilding } from '../building/sample-building';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
-import { loadBooleanKernel } from '../ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../base/boolean-kernel';
 import { Geometry } from '../ifc/geometry/products';
 import { changeDerived, removeDerived } from '../spaces/derived-ops';
 import { drawWalls, removeWalls } from '../walls/wall-ops';

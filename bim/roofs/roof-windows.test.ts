@@ -4,7 +4,7 @@ import { changeDerived, removeDerived } from '../spaces/derived-ops';
 import { placeRoof, readRoofs } from './roofs';
 import { openBuilding } from '../building/sample-building';
 import { setBooleanKernel } from '../ifc/geometry/booleans';
-import { loadBooleanKernel } from '../ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../base/boolean-kernel';
 import { Geometry } from '../ifc/geometry/products';
 import type { Operation, OpResult } from '../write/operation';
 import { guid, savedText } from '../write/sample-model';

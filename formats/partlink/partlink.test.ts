@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import { contextMeshes } from './context';
 import { compareMeshes, decodeMesh, encodeMesh, localMesh, type Mesh, meshHash, meshStats } from './mesh';
+import { cleanSolid, type SolidStep } from './solid';
 import { makeUpdate, readUpdate } from './update';
 
 const LINK = '0123456789abcdef0123456789abcdef';
@@ -66,4 +68,38 @@ describe('updates', () => {
   ])('a bad one is refused by its reason (%#)', (raw, reason) => {
     expect(() => readUpdate(raw)).toThrow(expect.objectContaining({ key: `partlink.err.${reason}` }));
   });
+});
+
+describe('solids', () => {
+  const frame = { origin: [0, 0, 0], n: [0, 0, 2], x: [3, 0, 1], depth: 3000 };
+  const base = { op: 'base', ...frame, outer: [[0, 0], [0, 200], [4000, 200], [4000, 0], [0, 0]], holes: [] };
+  const drill = { op: 'cut', ...frame, circle: { c: [500, 100], r: 50 } };
+  const solid = (...steps: object[]) => ({ kind: 'csg', steps });
+
+  test('a clean one has unit axes at right angles and outlines that run anticlockwise', () => {
+    const [first, second] = cleanSolid(solid(base, drill))!.steps as (SolidStep & { outer: unknown })[];
+    expect(first).toMatchObject({ op: 'base', n: [0, 0, 1], x: [1, 0, 0], outer: [[0, 0], [4000, 0], [4000, 200], [0, 200]] });
+    expect(second).toMatchObject({ op: 'cut', circle: { c: [500, 100], r: 50 } });
+  });
+
+  test.each([
+    ['no step', solid()],
+    ['no base', solid(drill)],
+    ['two bases', solid(base, base)],
+    ['an unknown step', solid(base, { ...drill, op: 'melt' })],
+    ['a flat outline', solid({ ...base, outer: [[0, 0], [1, 0], [2, 0]] })],
+    ['no depth', solid({ ...base, depth: 0 })],
+    ['axes along each other', solid({ ...base, x: [0, 0, 1] })],
+    ['too many corners', solid({ ...base, outer: Array.from({ length: 2001 }, (_, i) => [Math.cos(i / 400), Math.sin(i / 400)]) })],
+  ])('one with %s is left out, and its mesh stands', (_, raw) => {
+    expect(cleanSolid(raw)).toBeNull();
+    const update = { ...makeUpdate({ link: LINK, rev: 1, mesh: box(1, 1, 1) }), solid: raw };
+    expect(readUpdate(update)).toMatchObject({ solid: null, mesh: { indices: { length: 36 } } });
+  });
+});
+
+test('what stands near a part goes along, the nearest first, as far as there is room', () => {
+  const at = (id: string, x: number, count = 1) => ({ id, name: id, cls: 'IfcWall', box: { min: [x, 0, 0], max: [x + 1, 1, 1] }, triangles: () => Array.from({ length: count }, (_, i) => [x + i, 0, 0, x + i + 1, 0, 0, x + i, 1, 0]).flat() });
+  const found = contextMeshes([at('far', 3002), at('edge', 3001), at('big', 20, 9), at('near', 2), at('next', 3)], { min: [0, 0, 0], max: [1, 1, 1] }, { radius: 3000, budget: 4 });
+  expect([found.meshes.map(({ id }) => id), found.omitted, found.outside, found.triangles]).toEqual([['near', 'next', 'edge'], 1, 1, 3]);
 });

@@ -3,6 +3,7 @@
 
 import { refuse } from '../../base/refusal';
 import { type Box, decodeMesh, encodeMesh, type EncodedMesh, type Mesh, meshHash, meshStats } from './mesh';
+import { cleanPrism, cleanSolid, type PartPrism, type PartSolid } from './solid';
 
 export const FORMAT = 'orvane-part-update';
 export const VERSION = 1;
@@ -30,26 +31,54 @@ export interface PartLinkUpdate {
   note: string;
   from: From;
   geometry: { mesh: EncodedMesh; hash: string; volume: number; closed: boolean; box: Box };
+  solid?: PartSolid; // the same shape, exactly
 }
 
 export interface ReadUpdate extends Pick<PartLinkUpdate, 'link' | 'rev' | 'savedAt' | 'baseHash' | 'note' | 'from'> {
   mesh: Mesh;
   hash: string;
+  solid: PartSolid | null;
+}
+
+/// The element that was sent, as the other application knows it.
+export interface PartRef {
+  link: string;
+  globalId: string;
+  name: string;
+  ifcClass: string;
+  file: string; // of the model
+  hash: string; // of the mesh that was sent
+  rev: number; // that the model has
+  prism?: PartPrism; // when it was a straight one
 }
 
 /// What is sent with an element.
 export interface PartPackage {
-  link: string;
-  name: string;
-  file: string; // of the model
-  hash: string; // of the mesh
+  source: PartRef;
   mesh: EncodedMesh;
-  around?: { name: string; mesh: EncodedMesh }[]; // what stands near it, to be seen and measured from
+  context: { id: string; name: string; cls: string; mesh: EncodedMesh }[]; // what stands near it, to be seen and measured from
 }
 
 export const isLink = (value: unknown): value is string => typeof value === 'string' && LINK.test(value);
 
+const isRevision = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 1;
 const text = (value: unknown, most = TEXT): string => (typeof value === 'string' ? value.slice(0, most) : '');
+
+export function readRef(raw: unknown): PartRef | null {
+  const { link, globalId, name, ifcClass, file, hash, rev, prism } = (raw ?? {}) as Record<string, unknown>;
+  if (!isLink(link) || !text(globalId)) return null;
+  const clean = cleanPrism(prism);
+  return {
+    link,
+    globalId: text(globalId, 64),
+    name: text(name),
+    ifcClass: text(ifcClass, 64),
+    file: text(file),
+    hash: text(hash, 32),
+    rev: isRevision(rev) ? rev : 0,
+    ...(clean && { prism: clean }),
+  };
+}
 
 export interface NewUpdate {
   link: string;
@@ -58,14 +87,16 @@ export interface NewUpdate {
   from?: Partial<From>;
   baseHash?: string;
   note?: string;
+  solid?: PartSolid | null;
   now?: string;
 }
 
-export function makeUpdate({ link, rev, mesh, from = {}, baseHash = '', note = '', now = new Date().toISOString() }: NewUpdate): PartLinkUpdate {
+export function makeUpdate({ link, rev, mesh, from = {}, baseHash = '', note = '', solid = null, now = new Date().toISOString() }: NewUpdate): PartLinkUpdate {
   if (!isLink(link)) refuse('partlink.err.link');
-  if (!Number.isInteger(rev) || rev < 1) refuse('partlink.err.rev');
+  if (!isRevision(rev)) refuse('partlink.err.rev');
   if (!mesh.indices.length) refuse('partlink.err.empty');
   const { volume, closed, box } = meshStats(mesh);
+  const exact = cleanSolid(solid);
   return {
     format: FORMAT,
     version: VERSION,
@@ -74,8 +105,9 @@ export function makeUpdate({ link, rev, mesh, from = {}, baseHash = '', note = '
     savedAt: now,
     baseHash: text(baseHash, 32),
     note: text(note, NOTE),
-    from: { app: text(from.app, 40), part: text(from.part), file: text(from.file) },
+    from: { app: text(from.app, 40) || 'Yosquin', part: text(from.part), file: text(from.file) },
     geometry: { mesh: encodeMesh(mesh), hash: meshHash(mesh), volume, closed, box },
+    ...(exact && { solid: exact }),
   };
 }
 
@@ -88,11 +120,11 @@ export function readUpdate(raw: unknown): ReadUpdate {
   } catch {
     refuse('partlink.err.format');
   }
-  const { format, version, link, rev, savedAt, baseHash, note, from, geometry } = (record ?? {}) as Record<string, unknown>;
+  const { format, version, link, rev, savedAt, baseHash, note, from, geometry, solid } = (record ?? {}) as Record<string, unknown>;
   if (format !== FORMAT) refuse('partlink.err.format');
   if (!Number.isInteger(version) || (version as number) < 1 || (version as number) > VERSION) refuse('partlink.err.version', { v: version });
   if (!isLink(link)) refuse('partlink.err.link');
-  if (!Number.isInteger(rev) || (rev as number) < 1) refuse('partlink.err.rev');
+  if (!isRevision(rev)) refuse('partlink.err.rev');
   const mesh = decodeMesh((geometry as { mesh?: unknown } | undefined)?.mesh);
   if (!mesh.indices.length) refuse('partlink.err.empty');
   const { app, part, file } = (from ?? {}) as Record<string, unknown>;
@@ -105,5 +137,6 @@ export function readUpdate(raw: unknown): ReadUpdate {
     from: { app: text(app, 40), part: text(part), file: text(file) },
     mesh,
     hash: meshHash(mesh),
+    solid: cleanSolid(solid),
   };
 }

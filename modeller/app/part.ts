@@ -1,7 +1,8 @@
 /// An element of a building that Halvyn sent to be reshaped: its shape as faces to push and pull, and the way back.
 
 import { decodeMesh, localMesh, type Mesh } from '../../formats/partlink/mesh';
-import { isLink, makeUpdate, type PartPackage } from '../../formats/partlink/update';
+import type { PartSolid } from '../../formats/partlink/solid';
+import { isLink, makeUpdate, type PartPackage, readRef } from '../../formats/partlink/update';
 import type { PartStore } from '../../shell/files/part-links';
 import { t } from '../../shell/texts/i18n';
 import { addFaces } from '../exchange/flat-faces';
@@ -15,16 +16,13 @@ const PATIENCE = 5000; // ms in which the sender has stored it
 const STEP = 150;
 const PALE = '#d8dadd';
 
-export interface Part extends PartPackage {
-  rev?: number; // returned last
-}
-
 /// The part that a link names, or null when none arrives in time.
-export async function takePart(store: PartStore, link: string): Promise<Part | null> {
+export async function takePart(store: PartStore, link: string): Promise<PartPackage | null> {
   if (!isLink(link)) return null;
   for (let waited = 0; waited <= PATIENCE; waited += STEP) {
-    const part = (await store.get('package', link)) as Part | null;
-    if (part) return part;
+    const part = (await store.get('package', link)) as PartPackage | null;
+    const source = readRef(part?.source);
+    if (part && source) return { ...part, source, context: part.context ?? [] };
     await new Promise((done) => setTimeout(done, STEP));
   }
   return null;
@@ -39,11 +37,11 @@ export function facesFrom(def: Def, { positions, indices }: Mesh): void {
 
 const AROUND = 'F1'; // the folder of what stands near the part
 
-export function openPart(model: Model, part: Part): void {
+export function openPart(model: Model, part: PartPackage): void {
   model.reset();
   facesFrom(model.root, decodeMesh(part.mesh));
-  if (!part.around?.length) return;
-  for (const { name, mesh } of part.around) {
+  if (!part.context.length) return;
+  for (const { name, mesh } of part.context) {
     const def = model.newDef('group');
     facesFrom(def, decodeMesh(mesh));
     model.root.insts.set(nid(model.root), { def: def.id, m: ident(), name, folder: AROUND, color: PALE });
@@ -51,11 +49,15 @@ export function openPart(model: Model, part: Part): void {
   model.folders = [{ id: AROUND, name: t('wexlan.part.around'), shut: true, locked: true }];
 }
 
-/// Sends the model as it is back to where the part came from.
-export async function returnPart(store: PartStore, model: Model, part: Part): Promise<void> {
+/// Sends the model as it is back to where the part came from. `exactly` finds the solid that its mesh is.
+export async function returnPart(store: PartStore, model: Model, { source }: PartPackage, exactly?: (mesh: Mesh) => Promise<PartSolid | null>): Promise<void> {
   const isPart = ([first]: readonly number[]) => first === undefined || model.root.insts.get(first)?.folder !== AROUND;
   const mesh = localMesh(flatTris(model, model.root, IDENT, isPart).flatMap(({ p }) => p.flat().map((metres) => metres * MM)));
-  part.rev = (part.rev ?? 0) + 1;
-  await store.put('update', part.link, makeUpdate({ link: part.link, rev: part.rev, mesh, baseHash: part.hash, from: { app: 'Wexlan', part: part.name, file: part.file } }));
-  await store.put('package', part.link, part);
+  const { link, hash: baseHash, name: part, file } = source;
+  // the same part may be open in two windows, or have been sent again meanwhile
+  const kept = (await store.get('package', link)) as PartPackage | null;
+  source.rev = Math.max(source.rev, readRef(kept?.source)?.rev ?? 0) + 1;
+  const solid = await exactly?.(mesh).catch(() => null);
+  await store.put('update', link, makeUpdate({ link, rev: source.rev, mesh, solid, baseHash, from: { app: 'Wexlan', part, file } }));
+  if (kept) await store.put('package', link, { ...kept, source: { ...kept.source, rev: source.rev } });
 }

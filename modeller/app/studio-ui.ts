@@ -620,20 +620,24 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       const part = await takePart(store, link);
       if (!part) return say(t('wexlan.part.none'), 'bad');
       openPart(model, part);
-      await put(part.name, null, null);
+      const { name, file } = part.source;
+      await put(name, null, null);
       const own = doc;
       view.fit(VIEWS.iso);
       const back = async () => {
         if (doc !== own) return bar.remove(); // another model was opened since
         tools.drop();
         try {
-          await returnPart(store, model, part);
-          say(t('wexlan.part.returned', { name: part.name, file: part.file }), 'done');
+          await returnPart(store, model, part, async (mesh) => {
+            const [{ exactSolid }, { loadBooleanKernel }] = await Promise.all([import('../exchange/exact-solid'), import('../../base/boolean-kernel')]);
+            return exactSolid(mesh, await loadBooleanKernel());
+          });
+          say(t('wexlan.part.returned', { name, file }), 'done');
         } catch (error) {
           say(error instanceof Refusal ? t(error.key, error.fill) : String(error), 'bad');
         }
       };
-      const bar = h('div', { class: 'part-bar', role: 'status' }, h('span', null, t('wexlan.part.about', { name: part.name, file: part.file })), h('button', { type: 'button', class: 'button primary', onclick: () => void back() }, t('wexlan.part.return')));
+      const bar = h('div', { class: 'part-bar', role: 'status' }, h('span', null, t('wexlan.part.about', { name, file })), h('button', { type: 'button', class: 'button primary', onclick: () => void back() }, t('wexlan.part.return')));
       document.body.append(bar);
     },
     async recover(copy) {

@@ -1,5 +1,6 @@
 /// Where parts on their way between the applications wait: in the database that all pages of one address share.
 
+import { refuse } from '../../base/refusal';
 import { openDatabase, transact } from './database';
 
 const DATABASE = 'orvane-part-link';
@@ -22,7 +23,12 @@ export function partStore(): PartStore {
       opened = null; // the next one tries again
       throw error;
     });
-    return transact(await opened, kind, mode, work);
+    try {
+      return await transact(await opened, kind, mode, work);
+    } catch (error) {
+      console.warn('The parts’ storage failed.', error);
+      return refuse('partlink.err.storage');
+    }
   };
   return {
     put: async (kind, key, value) => void (await run(kind, 'readwrite', (store) => void store.put(value, key))),

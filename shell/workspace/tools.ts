@@ -66,11 +66,11 @@ export function createTools({ adapter, dispatch, state, keys, after, release }: 
       const element = h('button', { type: 'button', class: look, 'data-tool': id, onclick: press });
       let drawn = '';
       const update = () => {
-        const { label, icon: name, tip = '', pressed: own } = adapter.tool(id, block);
+        const { label, icon: name, tip = '', pressed: own, changed } = adapter.tool(id, block);
         const { enabled, reason } = adapter.can(id, block);
         const on = isPressed(id, own);
         const shortcut = keys(id);
-        const now = [label, name, tip, enabled, reason, on, shortcut].join('\n');
+        const now = [label, name, tip, enabled, reason, on, shortcut, changed].join('\n');
         if (now === drawn) return;
         drawn = now;
         const named = look === 'icon-button' ? null : h('span', null, label);
@@ -78,6 +78,7 @@ export function createTools({ adapter, dispatch, state, keys, after, release }: 
         set(element, 'aria-label', named ? null : label);
         set(element, 'aria-disabled', enabled ? null : 'true');
         set(element, 'aria-pressed', on === undefined ? null : String(on));
+        set(element, 'data-changed', changed ? String(changed) : null);
         const words = enabled ? tip || (named && !shortcut ? '' : label) : reason;
         set(element, 'data-tip', words || null);
         set(element, 'data-tip-keys', (enabled && shortcut) || null);

@@ -23,6 +23,7 @@ export interface ToolRecord {
   built?: boolean; // whether something exists that runs it here
   tip?: string; // what it does, in a sentence
   pressed?: boolean; // for tools that stay on
+  changed?: number; // things behind it that wait for the person
 }
 
 export interface OptionsRecord {

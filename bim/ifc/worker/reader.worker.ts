@@ -2,7 +2,7 @@
 
 import { IfcAPI, nextTurn } from '../api';
 import { setBooleanKernel } from '../geometry/booleans';
-import { loadBooleanKernel } from '../geometry/kernel';
+import { loadBooleanKernel } from '../../../base/boolean-kernel';
 import { Geometry } from '../geometry/products';
 import { IfcFile, tablesOf } from '../model';
 import { scanStep } from '../step';

@@ -1,13 +1,16 @@
 /// An element as a part that another application works on: its shape in its own frame, and the new shape that comes
-/// back. A straight prism is written as an extrusion, which stays easy to change; everything else as a mesh.
+/// back. Where that is made of prisms it is written as extrusions, which stay exact and easy to change; else as a mesh.
 
+import { meshToPrism } from '../../../base/prism';
 import { refuse } from '../../../base/refusal';
+import { type Context, contextMeshes } from '../../../formats/partlink/context';
 import { localMesh, type Mesh, meshStats } from '../../../formats/partlink/mesh';
+import type { PartPrism, PartSolid } from '../../../formats/partlink/solid';
+import type { ReadUpdate } from '../../../formats/partlink/update';
 import { placeOf } from '../../edit/cutters/touching';
 import { apply, invert } from '../../ifc/geometry/math';
-import { type Box, boundsMapOf } from '../../model/bounds';
+import { boundsMapOf } from '../../model/bounds';
 import { dropSet } from '../../model/project/info';
-import { meshToPrism } from '../../model/solids/prism';
 import type { LoadedModel } from '../../model/types';
 import { WALL_PSET } from '../../walls/wall-model';
 import { op } from '../../write/operation';
@@ -36,27 +39,44 @@ export function meshOfElement(w: ModelWriter, id: number): Mesh {
 }
 
 const NEAR = 3; // metres
-const MOST_NEAR = 40;
-const MOST_TRIANGLES = 8000; // of all of them
 
-/// What stands near an element, the nearest first, in that element's own frame. What would be too much is left out.
-export function meshesAround(w: ModelWriter, { batches, classOf, keyBase }: LoadedModel, id: number): { name: string; mesh: Mesh }[] {
+/// What stands near an element, in that element's own frame.
+export function meshesAround(w: ModelWriter, { batches, classOf, keyBase }: LoadedModel, id: number): Context {
   const boxes = boundsMapOf(batches, new Set([...classOf.keys()].map((each) => keyBase + each)));
   const own = boxes.get(keyBase + id);
   const back = invert(placeOf(w, id));
-  if (!own || !back) return [];
-  const gap = ({ min, max }: Box) => Math.hypot(...[0, 1, 2].map((axis) => Math.max(0, own.min[axis] - max[axis], min[axis] - own.max[axis])));
-  const near = [...boxes].map(([key, box]) => ({ each: key - keyBase, far: gap(box) })).filter(({ each, far }) => each !== id && far <= NEAR && mayLink(w, each));
-  const found: { name: string; mesh: Mesh }[] = [];
-  let left = MOST_TRIANGLES;
-  for (const { each } of near.sort((a, b) => a.far - b.far)) {
-    if (found.length === MOST_NEAR) break;
-    const triangles = w.trianglesOf(each);
-    if (!triangles.length || triangles.length / 9 > left) continue;
-    left -= triangles.length / 9;
-    found.push({ name: w.read.str(w.read.a(each, 'Name')) ?? '', mesh: localMesh(triangles, (...p) => apply(back, ...p)) });
-  }
-  return found;
+  if (!own || !back) return { meshes: [], omitted: 0, outside: 0, triangles: 0 };
+  const others = [...boxes].map(([key, box]) => ({ each: key - keyBase, box })).filter(({ each }) => each !== id && mayLink(w, each));
+  const named = others.map(({ each, box }) => ({ id: w.guidOf(each) ?? '', name: w.read.str(w.read.a(each, 'Name')) ?? '', cls: w.file.type(each) ?? '', box, triangles: () => w.trianglesOf(each) }));
+  return contextMeshes(named, own, { radius: NEAR, toLocal: (...p) => apply(back, ...p) });
+}
+
+// ---- the way back
+
+/// How a shape that came back is written.
+export type BodyForm = { as: 'csg'; solid: PartSolid } | { as: 'prism'; prism: PartPrism } | { as: 'mesh' };
+
+export function bodyForm({ solid, mesh }: Pick<ReadUpdate, 'solid' | 'mesh'>): BodyForm {
+  if (solid && solid.steps.length > 1) return { as: 'csg', solid };
+  const prism = solid?.steps[0] ?? meshToPrism(mesh.positions, mesh.indices);
+  return prism ? { as: 'prism', prism } : { as: 'mesh' };
+}
+
+export function prismItem(w: ModelWriter, prism: PartPrism): number {
+  const { origin, n, x, depth } = prism;
+  return w.extrudeAt('circle' in prism ? circleProfile(w, prism.circle) : w.profileVoids(prism.outer, prism.holes), w.axisFrame(origin, n, x), depth);
+}
+
+function circleProfile(w: ModelWriter, { c: [x, y], r }: { c: readonly [number, number]; r: number }): number {
+  const at = w.make('IFCAXIS2PLACEMENT2D', w.H(w.point2(w.u(x), w.u(y))), null);
+  return w.make('IFCCIRCLEPROFILEDEF', w.E('AREA'), null, w.H(at), w.round(w.u(r)));
+}
+
+export function solidItem(w: ModelWriter, form: Exclude<BodyForm, { as: 'mesh' }>): { type: string; item: number } {
+  if (form.as === 'prism') return { type: 'SweptSolid', item: prismItem(w, form.prism) };
+  const [first, ...steps] = form.solid.steps;
+  const item = steps.reduce((whole, step) => w.make('IFCBOOLEANRESULT', w.E(step.op === 'cut' ? 'DIFFERENCE' : 'UNION'), w.H(whole), w.H(prismItem(w, step))), prismItem(w, first));
+  return { type: 'CSG', item };
 }
 
 export interface PartOrigin {
@@ -66,14 +86,12 @@ export interface PartOrigin {
 }
 
 /// Gives an element the shape that came back.
-export const replaceBody = (guid: string, mesh: Mesh, { link, rev, app }: PartOrigin) =>
+export const replaceBodyOp = (guid: string, mesh: Mesh, { link, rev, app }: PartOrigin, form: BodyForm = { as: 'mesh' }) =>
   op((w) => {
     const [id] = w.index.withGuid(guid);
     if (id === undefined) refuse('partlink.err.gone');
-    const prism = meshToPrism(mesh.positions, mesh.indices);
-    const body = prism
-      ? { type: 'SweptSolid', items: [w.extrudeAt(w.profileVoids(prism.outer, prism.holes), w.axisFrame(prism.origin, prism.n, prism.x), prism.depth)] }
-      : w.bodyItems({ type: 'mesh', positions: [...mesh.positions], indices: [...mesh.indices] });
+    const solid = form.as === 'mesh' ? null : solidItem(w, form);
+    const body = solid ? { type: solid.type, items: [solid.item] } : w.bodyItems({ type: 'mesh', positions: [...mesh.positions], indices: [...mesh.indices] });
     // axes and symbols stay
     const others = w.read.refs(w.read.a(w.read.r(id, 'Representation'), 'Representations')).filter((each) => w.read.str(w.read.a(each, 'RepresentationIdentifier')) !== 'Body');
     w.setShape(id, [...others, w.rep('body', 'Body', body.type, body.items)]);

@@ -1,129 +1,186 @@
-/// Sending an element to the modeller, and the cards that ask what to do with a shape that came back.
+/// Sending an element to another application, and the panel of all that were sent: what came back, and what to do with
+/// it. The same question stands in a card over the model when the person comes back.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { Refusal } from '../../../base/refusal';
-import { encodeMesh, sizeOf } from '../../../formats/partlink/mesh';
+import { encodeMesh } from '../../../formats/partlink/mesh';
 import { PARAMETER } from '../../../formats/partlink/update';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { partStore } from '../../../shell/files/part-links';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext } from '../../core/state';
+import { formatLocale } from '../../../shell/texts/i18n';
+import type { HalvynContext, ModelEntry } from '../../core/state';
+import { watchSight } from '../../core/watch-sight';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
-import { type Changed, packPart, sendPart, settle, takeUpdates } from './part-book';
-import { builtAsSent, mayLink, meshesAround, replaceBody } from './part-ops';
+import { linkFor, packPart, sendPart } from './part-book';
+import { type LinkRow, partLinks } from './part-links';
+import { mayLink, meshesAround } from './part-ops';
 import '../../../shell/autosave/offer.css';
+import './parts.css';
 
-const [partIcon] = iconNames('cube');
-const MODELLER = 'wexlan.html';
+const [partIcon, panelIcon] = iconNames('cube', 'cube-send');
+export const PANEL = 'partlinks';
+
+/// Where elements can be worked on. The first one is asked when nobody says which.
+const TARGETS = [{ app: 'Wexlan', page: 'wexlan.html' }];
 
 export interface Parts {
   send(key: number): Promise<void>;
+  readonly changed: number; // elements that wait for an answer
   dispose: Dispose;
 }
 
-export function partLinks(app: HalvynContext): Parts {
+export function createParts(app: HalvynContext): Parts {
   const { t } = app;
   const store = partStore();
-  const cards = new Map<string, HTMLElement>(); // by link
-  const tray = h('div', { class: 'copies', role: 'status' });
+  const links = partLinks(app, store);
+  let changed = 0;
 
-  const send = async (key: number) => {
-    const entry = app.entryOf(key)!;
-    const id = key - entry.model.keyBase;
+  const sendElement = async (entry: ModelEntry, id: number, target = TARGETS[0]) => {
     const w = writerOf(entry);
-    if (!mayLink(w, id)) return app.status(t('partlink.err.notlinkable'), true);
-    const name = app.nameOf(key);
-    // opened while the click still counts; the page finds the part a moment later
-    const part = packPart(w, id, name, entry.name);
-    const tab = globalThis.open(`${MODELLER}?${PARAMETER}=${part.link}`, '_blank');
+    const cls = entry.model.classOf.get(id) ?? '';
+    if (!mayLink(w, id)) return app.status(t('partlink.err.notlinkable', { cls }), true);
+    // opened while the click still counts; it goes to its page once the part is there
+    const tab = globalThis.open('', '_blank');
     if (!tab) return app.status(t('handoff.blocked'), true);
     try {
-      const around = meshesAround(w, entry.model, id).map(({ name: each, mesh }) => ({ name: each, mesh: encodeMesh(mesh, { f32: true }) }));
-      await sendPart(store, w, id, { ...part, around });
-      app.status(t('part.sent', { name }), false, true);
+      const name = app.nameOf(entry.model.keyBase + id);
+      const part = packPart(w, id, { link: await linkFor(store, w, w.guidOf(id) ?? ''), name, ifcClass: cls, file: entry.name });
+      const { meshes, omitted } = meshesAround(w, entry.model, id);
+      await sendPart(store, w, { ...part, context: meshes.map((each) => ({ ...each, mesh: encodeMesh(each.mesh, { f32: true }) })) });
+      tab.location.href = new URL(`${target.page}?${PARAMETER}=${part.source.link}`, location.href).href;
+      app.status([t(meshes.length ? 'partlink.sent_to' : 'partlink.sent', { name, n: meshes.length, app: target.app }), omitted ? t('partlink.sent_omitted', { n: omitted }) : ''].join(' ').trim(), false, true);
     } catch (error) {
       tab.close();
+      app.status(t('partlink.send_failed', { error: wordsOf(error) }), true);
+    }
+    await look();
+  };
+  const sendLink = async ({ entry, record: { guid, app: last } }: LinkRow) => {
+    const [id] = writerOf(entry).index.withGuid(guid);
+    if (id === undefined) return app.status(t('partlink.err.gone'), true);
+    await sendElement(entry, id, TARGETS.find(({ app: name }) => name === last));
+  };
+
+  // ---- the questions
+
+  const button = (label: string, act: () => unknown, kind = '') => h('button', { type: 'button', class: `button ${kind}`, onclick: () => void act() }, label);
+  const answers = (row: LinkRow, size = '') => [
+    row.changed?.comparison && button(t('partlink.take'), () => answer(row, true), `primary ${size}`),
+    button(t('partlink.keep'), () => answer(row, false), size),
+  ];
+  const answer = async (row: LinkRow, taken: boolean) => {
+    later.delete(row.record.link);
+    try {
+      await links.answer(row, taken);
+    } catch (error) {
       app.status(wordsOf(error), true);
     }
+    await look();
   };
 
-  const size = (values: number[]) => values.map((mm) => Math.round(mm).toLocaleString()).join(' × ');
-  const about = ({ comparison, stale }: Changed): string => {
-    if (!comparison) return t('part.gone');
-    if (comparison.same) return t('part.same');
-    const { before, after, percent } = comparison;
-    const pct = percent === null ? '' : ` (${percent < 0 ? '' : '+'}${percent.toFixed(1)} %)`;
-    return [t('part.size', { a: size(sizeOf(before)), b: size(sizeOf(after)), pct }), stale ? t('part.stale') : ''].join(' ').trim();
+  const tray = h('div', { class: 'copies', role: 'status' });
+  const later = new Set<string>(); // links whose card was put aside
+  let inSight = false; // the panel, which asks the same
+  const card = (row: LinkRow) => {
+    const { record: { name, link }, changed: came, change } = row;
+    const { app: from } = came!.update.from;
+    const aside = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('partlink.later'), 'data-tip': t('partlink.later'), onclick: () => (later.add(link), drawCards()) }, icon('x', 'small'));
+    return h('div', { class: 'notice part-came' }, icon(partIcon), h('div', null, h('b', null, t('partlink.back', { name, app: from })), h('span', null, change)), answers(row), aside);
+  };
+  let rows: LinkRow[] = [];
+  const drawCards = () => {
+    const cards = inSight ? [] : rows.filter(({ entry, changed: came, record }) => came && entry === app.cur() && !later.has(record.link)).map(card);
+    tray.replaceChildren(...cards);
+    if (cards.length) document.body.append(tray);
+    else tray.remove();
   };
 
-  const tell = (changed: Changed) => {
-    const { record, update } = changed;
-    const entry = app.cur()!;
-    const answer = async (taken: boolean) => {
-      let done = !taken;
-      if (taken) {
-        await app.edit((editor) => {
-          const change = replaceBody(record.guid, update.mesh, { link: record.link, rev: update.rev, app: update.from.app });
-          editor.modelChange(change, { label: record.name, verb: t('part.verb') });
-          if (!builtAsSent(writerOf(entry), record.guid, update.mesh)) {
-            const made = editor.undo();
-            if (made) editor.forget(made);
-            throw new Refusal('part.err.ruled', { name: record.name });
-          }
-          done = true;
-        });
-      }
-      if (!done) return; // refused, with the reason told
-      close(record.link);
-      await settle(store, writerOf(entry), changed, taken);
-    };
-    const card = h(
-      'div',
-      { class: 'notice' },
-      icon(partIcon),
-      h('div', null, h('b', null, t('part.back', { name: record.name, app: update.from.app })), h('span', null, about(changed))),
-      changed.comparison && h('button', { type: 'button', class: 'button primary', onclick: () => void answer(true) }, t('part.take')),
-      h('button', { type: 'button', class: 'button', onclick: () => void answer(false) }, t('part.keep')),
+  // ---- the panel
+
+  const when = (iso: string) => {
+    const time = new Date(iso);
+    return Number.isNaN(time.getTime()) ? iso : time.toLocaleString(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' });
+  };
+  const list = h('ul', { class: 'part-links', 'aria-label': t('partlink.title') });
+  const picked = h('div', { class: 'part-picked line' });
+  const panel = h('div', { class: 'part-panel' }, h('p', { class: 'muted' }, t('partlink.lede')), picked, list);
+  const rowElement = (row: LinkRow) => {
+    const { entry, record: { name, cls, guid, rev, app: from, state }, label, changed: came, change } = row;
+    const [id] = writerOf(entry).index.withGuid(guid);
+    const facts = [entry.name, rev ? t('partlink.rev', { n: rev }) : '', from].filter(Boolean).join(' · ');
+    const { note = '', savedAt = '', rev: next = 0 } = came?.update ?? {};
+    return h(
+      'li',
+      null,
+      h(
+        'button',
+        { type: 'button', class: 'line', disabled: id === undefined, 'data-tip': t('partlink.show'), onclick: () => app.select([entry.model.keyBase + id], { frame: true }) },
+        h('b', { class: 'grow' }, name || cls),
+        h('span', { class: `badge${state === 'changed' ? ' warn' : state === 'taken' ? ' good' : ''}` }, label),
+      ),
+      h('small', { class: 'muted' }, facts),
+      change && h('p', null, change),
+      came && h('small', { class: 'muted' }, [t('partlink.rev', { n: next }), when(savedAt), note].filter(Boolean).join(' · ')),
+      id === undefined && !change && h('p', null, t('partlink.err.gone')),
+      h('div', { class: 'line' }, came && answers(row, 'small'), id !== undefined && button(t('partlink.again'), () => sendLink(row), 'small quiet')),
     );
-    close(record.link);
-    cards.set(record.link, card);
-    tray.append(card);
-    document.body.append(tray);
   };
-  const close = (link: string) => {
-    cards.get(link)?.remove();
-    cards.delete(link);
-    if (!cards.size) tray.remove();
+  const drawPicked = () => {
+    const [key, ...more] = app.ST.viewer.selection;
+    const entry = key === undefined || more.length ? null : app.entryOf(key);
+    picked.replaceChildren(h('span', { class: 'grow' }, entry ? app.nameOf(key) : t('part.why')), ...(entry && !entry.link ? [button(t('part.send'), () => sendElement(entry, key - entry.model.keyBase), 'small primary')] : []));
+  };
+  const draw = () => {
+    drawPicked();
+    drawCards();
+    list.replaceChildren(...rows.map(rowElement));
   };
 
-  let looking = false;
-  /// When the person comes back from the other window.
-  const look = async () => {
-    const entry = app.cur();
-    if (!entry || looking || document.hidden || app.ST.busy) return;
-    looking = true;
+  let looking: Promise<void> | null = null;
+  /// When the person comes back from the other window, and after each answer.
+  const look = (): Promise<void> => (looking ??= lookNow().finally(() => (looking = null)));
+  const lookNow = async () => {
+    if (document.hidden || !app.cur()) return;
     try {
-      const changed = await takeUpdates(store, writerOf(entry), (error) => app.status(wordsOf(error), true));
-      for (const link of [...cards.keys()]) if (!changed.some(({ record }) => record.link === link)) close(link);
-      if (app.cur() === entry) changed.forEach(tell);
+      const before = changed;
+      changed = await links.refresh();
+      rows = await links.list();
+      if (before !== changed) app.ST.workspace?.refresh();
+      draw();
     } catch (error) {
       console.warn('Parts that came back can’t be read.', error);
-    } finally {
-      looking = false;
     }
   };
   const stop = new AbortController();
   addEventListener('focus', () => void look(), { signal: stop.signal });
   document.addEventListener('visibilitychange', () => void look(), { signal: stop.signal });
   return {
-    send,
+    send: (key) => {
+      const entry = app.entryOf(key)!;
+      return sendElement(entry, key - entry.model.keyBase);
+    },
+    get changed() {
+      return changed;
+    },
     dispose: dispose(
       () => stop.abort(),
-      app.on('active', () => {
-        for (const link of [...cards.keys()]) close(link);
-        void look();
-      }),
+      () => tray.remove(),
+      watchSight(
+        panel,
+        () => {
+          inSight = true;
+          void look();
+        },
+        () => {
+          inSight = false;
+          drawCards();
+        },
+      ),
+      app.palettes.add({ id: PANEL, label: 'partlink.title', icon: panelIcon, side: 'right', with: 'panel', guest: true, element: panel }),
+      app.on('selection', drawPicked),
+      app.on('models', () => void look()),
+      app.on('active', () => void look()),
     ),
   };
 }

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { distance, polygonArea, type Point } from '../../../base/plane';
 import { openBuilding, type SampleBuilding } from '../../building/sample-building';
 import { setBooleanKernel } from '../../ifc/geometry/booleans';
-import { loadBooleanKernel } from '../../ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../../base/boolean-kernel';
 import { Geometry } from '../../ifc/geometry/products';
 import { op, type Operation, type OpResult } from '../../write/operation';
 import { guid, savedText } from '../../write/sample-model';

@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest';
 import type { Point } from '../../../base/plane';
 import { openBuilding } from '../../../bim/building/sample-building';
 import { setBooleanKernel } from '../../../bim/ifc/geometry/booleans';
-import { loadBooleanKernel } from '../../../bim/ifc/geometry/kernel';
+import { loadBooleanKernel } from '../../../base/boolean-kernel';
 import { readDerived } from '../../../bim/spaces/derive';
 import { nameRoom } from '../../../bim/spaces/room-ops';
 import { placeColumns } from '../../../bim/structure/column-ops';
