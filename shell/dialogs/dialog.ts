@@ -37,9 +37,12 @@ let made = 0;
 
 export function openDialog(options: DialogOptions): Dialog {
   let answer: string | null = null;
+  let tell: (answer: string | null) => void;
+  const closed = new Promise<string | null>((resolve) => (tell = resolve));
   const close = (given?: string) => {
     answer = given ?? null;
     element.close();
+    tell(answer); // the event comes later, and the person's next key may come before it
   };
   const press = async (button: DialogButton) => {
     if (button === cancel) close();
@@ -62,11 +65,9 @@ export function openDialog(options: DialogOptions): Dialog {
     );
   const content = h('div', { class: 'content' }, options.content);
   const element = frame(options.title, [options.size, options.class], content, footer);
-  const closed = new Promise<string | null>((resolve) => {
-    element.addEventListener('close', () => {
-      element.remove();
-      resolve(answer);
-    });
+  element.addEventListener('close', () => {
+    element.remove();
+    tell(answer);
   });
   // the second click of a double click, whose first one opened this
   const twin = latest?.element.open && latest.title === options.title && latest.element.className === element.className && performance.now() - latest.at < TWICE;
