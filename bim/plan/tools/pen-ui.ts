@@ -28,7 +28,7 @@ export interface Pen {
 export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes = () => false, base: () => Point | null = () => null): Pen {
   let snap: SnapResult | null = null;
   let box: TypedBox | null = null;
-  let clicked: { p: Point; at: number } | null = null;
+  let clicked: { p: Point; at: number; tool: string } | null = null;
 
   const typedBox = () =>
     (box ??= createTypedBox({
@@ -100,9 +100,9 @@ export function createPen(kit: () => DrawKit, place: (p: Point) => void, sizes =
     },
     click(p, event) {
       const { S, round, pv } = kit();
-      // the second click of a double one means the same place, not one beside it
-      const again = clicked && distance(clicked.p, p) <= pv.pxToMm(STEADY) && !box?.typing ? clicked : null;
-      clicked = { p, at: event.timeStamp };
+      // the second click of a double one means the same place, not one beside it; with another tool it is no second one
+      const again = clicked && clicked.tool === S.tool && distance(clicked.p, p) <= pv.pxToMm(STEADY) && !box?.typing ? clicked : null;
+      clicked = { p, at: event.timeStamp, tool: S.tool };
       const last = S.chain.at(-1);
       if (again && last) return place(last);
       if (again && event.timeStamp - again.at < TWICE) return;
