@@ -61,8 +61,10 @@ export function installIndex(app: HalvynContext): Dispose {
     for (const entry of models) {
       if (known.has(entry)) continue;
       known.add(entry);
-      setTimeout(() => {
-        if (app.models.includes(entry)) void readyIndex(entry);
+      setTimeout(async () => {
+        if (!app.models.includes(entry)) return;
+        await prepareElementTable(entry.ifc.api.file(entry.ifc.mid), nextTurn);
+        if (app.models.includes(entry)) indexOf(entry); // else it was closed meanwhile
       }, AFTER_OPENING);
     }
   });
