@@ -149,10 +149,7 @@ export function install(app: HalvynContext): Dispose {
       label: LABELS[tool] ?? `model.tool.${tool}`,
       ...(tool === 'chain' && { tip: 'annos.chain.tip' }),
       icon: ICONS[tool],
-      run: async () => {
-        if (!(await load())) return;
-        kit().setTool(toolRuns(app, kit, tool) ? 'select' : tool);
-      },
+      run: () => kit().bring(async () => (await load()) && kit().setTool(toolRuns(app, kit, tool) ? 'select' : tool)),
       pressed: () => toolRuns(app, kit, tool),
       why: () => noModel() || (MODEL_TOOLS.includes(tool) ? kit().whyTool(tool) : ''),
     }),

@@ -4,7 +4,6 @@
 import type { Dispose } from '../../base/dispose';
 import { RELAY } from '../../base/live-relay';
 import type { HalvynContext, ModelEntry } from '../core/state';
-import type { EditorChange } from '../model/editor';
 import { touchedBy } from '../model/touched';
 import { type Journal, mergeJournals, openJournal } from '../write/journal';
 import { LiveClient, type Refused, type Status } from './client';
@@ -301,14 +300,10 @@ function liveModelOf(app: HalvynContext, model: ModelEntry | null): LiveModel {
         await new Promise((done) => setTimeout(done, app.ST.busy ? REST : ELSEWHERE));
         continue;
       }
-      await app.guard(async () => {
-        if (!waiting || entry() !== app.cur()) return;
-        const { journal, by, label } = waiting;
-        waiting = null;
-        const name = by.length === 1 ? live.client?.peers.get(by[0])?.name : undefined;
-        const change: EditorChange = { kind: 'model', label, journal, ...(by.length && { by: { kind: 'person', name } }) };
-        await app.afterEdit('done', change);
-      });
+      const { journal, by, label } = waiting;
+      waiting = null;
+      const name = by.length === 1 ? live.client?.peers.get(by[0])?.name : undefined;
+      await app.ST.modelUi!.kit.follow({ kind: 'model', label, journal, ...(by.length && { by: { kind: 'person', name } }) });
     }
     following = false;
   };

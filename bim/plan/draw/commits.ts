@@ -9,7 +9,7 @@ import type { CommitMeta, DrawKit } from './kit';
 import type { Surface } from './surface';
 
 export interface Commits {
-  members: Pick<DrawKit, 'commit' | 'mergeJournals' | 'status' | 'undo'>;
+  members: Pick<DrawKit, 'commit' | 'follow' | 'mergeJournals' | 'status' | 'undo'>;
   goOn(): void; // the person does something else: what went wrong needs no longer be said
 }
 
@@ -40,35 +40,37 @@ export function planCommits({ app, S, extensions }: Surface, settled: () => void
       return refused(error);
     }
     status(''); // what was said before is over
-    follow(editor.changes.at(-1)!, meta.select);
+    void follow(editor.changes.at(-1)!, meta.select);
     return result;
   };
 
   /// The views follow changes one after the other.
-  const waiting: { change: EditorChange; select?: Iterable<number> }[] = [];
-  const follow = (change: EditorChange, select?: Iterable<number>) => {
-    waiting.push({ change, select });
+  const waiting: { change: EditorChange; select?: Iterable<number>; shown?: () => void }[] = [];
+  const show = async () => {
+    try {
+      while (waiting.length) {
+        const { change, select: keys, shown } = waiting.shift()!;
+        await app.afterEdit('done', change).finally(shown);
+        if (keys) app.select(keys);
+      }
+    } finally {
+      S.reloading = false;
+    }
+    if (S.reselect) app.select(S.reselect());
+    S.reselect = null;
+    settled();
+    for (const each of extensions.with('settled')) each.settled();
+  };
+  const follow = async (change: EditorChange, select?: Iterable<number>, shown?: () => void) => {
+    waiting.push({ change, select, shown });
     if (S.reloading) return;
     S.reloading = true;
-    void app.guard(async () => {
-      try {
-        while (waiting.length) {
-          const { change: next, select: keys } = waiting.shift()!;
-          await app.afterEdit('done', next);
-          if (keys) app.select(keys);
-        }
-      } finally {
-        S.reloading = false;
-      }
-      if (S.reselect) app.select(S.reselect());
-      S.reselect = null;
-      settled();
-      for (const each of extensions.with('settled')) each.settled();
-    });
+    // again, should something else take so long that this gave up
+    while (waiting.length) await app.guard(show);
   };
 
   return {
-    members: { commit, mergeJournals, status, undo: () => void app.commands.execute('edit.undo') },
+    members: { commit, follow: (change) => new Promise((shown) => void follow(change, undefined, shown)), mergeJournals, status, undo: () => void app.commands.execute('edit.undo') },
     goOn() {
       if (erred) status('');
     },

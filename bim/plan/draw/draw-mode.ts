@@ -70,6 +70,7 @@ export function createDrawMode(app: HalvynContext): ModelUi & { dispose: Dispose
   });
   for (const { members } of [snapping, showing, commits, hand]) addMembers(kit, members);
   const pointing = planPointing(surface, snapping);
+  addMembers(kit, pointing.members);
 
   const staged = () => {
     const on = stage.layout !== '3d';

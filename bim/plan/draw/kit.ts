@@ -150,6 +150,8 @@ export interface DrawKit {
 
   /// Writes one change, at once. Nothing when it was refused.
   commit<R extends OpResult & { journal: Journal }>(operation: (editor: IfcEditor) => R, meta?: CommitMeta): R | null;
+  /// Shows what somebody else wrote into the model. The person draws on meanwhile.
+  follow(change: EditorChange): Promise<void>;
   mergeJournals(a: Journal, b: Journal): Journal;
   status(text: string, isError?: boolean): void;
   writer(): ModelWriter; // a fresh one, for reading
@@ -162,6 +164,7 @@ export interface DrawKit {
   /// switched on, the scene still has all, unless it is asked for as shown.
   sceneFor(level: number, kind?: 'plan' | 'rcp', callout?: string, scale?: number, asShown?: boolean): Promise<PlanScene>;
   buildScene(): void;
+  readonly unfinished: boolean; // parts of the plan shown are still to come, and may bring all of it into sight
   cameLater(): void; // a part of the model that took longer was read
   refresh(): Promise<void>;
   /// Reads the model where the plan was never shown yet.
@@ -170,6 +173,8 @@ export interface DrawKit {
   drawOverlay(): void;
   redrawOverlay(): void;
   setTool(name: string): void;
+  /// Takes a tool that must be loaded first: what is clicked meanwhile is meant for it.
+  bring(take: () => Promise<unknown>): Promise<void>;
   /// Why a tool can't be taken now, or an empty text: views of drawings only have no model to draw in.
   whyTool(name: string): string;
   /// The hint or the options of the tool in hand changed.

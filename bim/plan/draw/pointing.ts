@@ -4,15 +4,17 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { boxOf, type Box, type Point } from '../../../base/plane';
 import { openViewMenu } from '../../core/context-menu';
 import type { PlanView } from '../canvas/plan-view';
-import type { DrawExtension, ModelUi } from './kit';
+import type { DrawExtension, DrawKit, ModelUi } from './kit';
 import { drawOverlayRecord, emptyOverlay } from './overlay';
 import { followPointer } from './pointer';
 import type { Snapping } from './snapping';
 import type { Surface } from './surface';
 
 const TYPED = /^[\d."'-]$/; // begins a length
+const PATIENCE = 2000; // ms that clicks wait for an action before them
 
 export interface Pointing {
+  members: Pick<DrawKit, 'bring'>;
   setDropGhost: ModelUi['setDropGhost'];
   dispose: Dispose;
 }
@@ -74,6 +76,28 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
     return true;
   };
 
+  let held: (() => void)[] | null = null; // clicks made while a tool is loaded, or an undo is still being shown
+  const bring = async (take: () => Promise<unknown>) => {
+    const own = (held ??= []);
+    try {
+      await take();
+    } finally {
+      if (held === own) held = null;
+      for (const click of own.splice(0)) click();
+    }
+  };
+  const writes = () => ST.busy && !S.reloading; // nothing can be drawn meanwhile
+  const written = async () => {
+    for (const until = performance.now() + PATIENCE; writes() && performance.now() < until; ) await new Promise((resolve) => setTimeout(resolve, 20));
+  };
+  const click = (p: Point, event: MouseEvent, waited = false) => {
+    if (!held && !waited && S.tool !== 'select' && writes()) void bring(written);
+    if (held) return void held.push(() => click(p, event, true));
+    if (S.tool !== 'select') owner()?.click?.(p, event);
+    else if (!extensions.ask('selectClick', p, event)) pickKeys(picked(event), event);
+    redrawOverlay();
+  };
+
   const pointer = followPointer(view, {
     move(p, event) {
       at(p);
@@ -97,13 +121,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
       x.up?.(p, event, end);
       redrawOverlay();
     },
-    click(p, event) {
-      if (S.tool !== 'select') owner()?.click?.(p, event);
-      else if (!extensions.ask('selectClick', p, event)) {
-        pickKeys(picked(event), event);
-      }
-      redrawOverlay();
-    },
+    click: (p, event) => click(p, event),
     corner(from, event) {
       const tool = owner();
       if (!tool?.boxes?.(S.tool)) return false;
@@ -111,7 +129,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
       tool.click?.(from, event);
       return true;
     },
-    double: () => owner()?.dbl?.(),
+    double: () => (held ? void held.push(() => owner()?.dbl?.()) : owner()?.dbl?.()),
     whole: () => view.fit(),
     context(_, event) {
       // a right click ends what is being drawn, the next one the tool
@@ -163,6 +181,7 @@ export function planPointing({ app, view, S, extensions, kit }: Surface, { tell,
   addEventListener('keydown', press, true);
 
   return {
+    members: { bring },
     setDropGhost(next) {
       ghost = next ?? null;
       redrawOverlay();

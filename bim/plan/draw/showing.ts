@@ -20,7 +20,7 @@ import type { Surface } from './surface';
 
 type Members = Pick<
   DrawKit,
-  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'buildScene' | 'cameLater' | 'refresh' | 'prepareWorkspace'
+  'kb' | 'level' | 'levelAbove' | 'viewRange' | 'annoKey' | 'writer' | 'storeyMatrix' | 'sceneFor' | 'buildScene' | 'unfinished' | 'cameLater' | 'refresh' | 'prepareWorkspace'
 >;
 
 export interface Showing {
@@ -43,6 +43,8 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
   let drawn: ModelEntry | null = null; // whose plan was on the page
   let warmed: ModelEntry | null = null;
   let run = 0; // scenes made so far: an older one is not shown after a newer one
+  let making = 0; // the run that is still at it
+  let reading = 0; // readings of the model that have not ended
   ST.viewer.controls.addEventListener('start', () => (growing = false));
 
   const levelOf = (id: number): Level | null => S.levels.find((level) => level.id === id) ?? null;
@@ -85,21 +87,31 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
 
   /// Parts of the drawing that took longer have come.
   const more = async () => {
-    const own = ++run;
-    const turn = async () => (await nextTurn(), own === run && S.on && entry !== null);
-    if (!(await turn())) return;
-    await scenes?.meshes.ahead(nextTurn);
-    if (!(await turn())) return;
-    const scene = sceneOf(S.level, S.kind, S.callout, more);
-    if (await turn()) showScene(scene);
-    else return;
+    const own = (making = ++run);
+    try {
+      const turn = async () => (await nextTurn(), own === run && S.on && entry !== null);
+      if (!(await turn())) return;
+      await scenes?.meshes.ahead(nextTurn);
+      if (!(await turn())) return;
+      const scene = sceneOf(S.level, S.kind, S.callout, more);
+      if (!(await turn())) return;
+      showScene(scene);
+      bringIn();
+      await view.prepare(nextTurn);
+    } finally {
+      if (making === own) making = 0;
+    }
+  };
+  const bringIn = () => {
     if (!view.userMoved && S.tool === 'select') view.fit();
-    await view.prepare(nextTurn);
   };
   const buildScene = () => {
     if (!S.on || !entry) return;
     run++;
     showScene(sceneOf(S.level, S.kind, S.callout, more));
+    if (!making) return;
+    making = 0; // it gives way to this one
+    bringIn();
   };
   const showScene = (scene: PlanScene) => {
     S.cut = { cut: scene.cut, below: scene.below, above: scene.above };
@@ -131,7 +143,9 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
     const w = scenes.meshes.writer();
     S.levels = readLevels(w);
     if (!levelOf(S.level)) S.level = (S.levels.find(({ elevation }) => Math.abs(elevation) <= 1) ?? S.levels[0])?.id ?? 0;
-    const reading = extensions.with('readModel').map((each) => each.readModel(touched, change));
+    const readings = extensions.with('readModel').map((each) => each.readModel(touched, change));
+    reading++;
+    void Promise.allSettled(readings).then(() => reading--);
     if (!S.levels.length) {
       if (!S.on) return;
       view.setScene(emptyScene());
@@ -139,7 +153,7 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
     }
     if (warmed !== now) {
       warmed = now;
-      void Promise.all(reading).then(() => warm(now, [...extensions.with('warm').map((each) => () => each.warm()), () => scenes?.meshes.rehearse()]));
+      void Promise.all(readings).then(() => warm(now, [...extensions.with('warm').map((each) => () => each.warm()), () => scenes?.meshes.rehearse()]));
     }
     if (!S.on) return;
     S.planM = w.storeyWorld(S.level);
@@ -202,6 +216,9 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
         return asShown ? make() : inWhole(make);
       },
       buildScene,
+      get unfinished() {
+        return S.on && (making > 0 || reading > 0 || !!scenes?.meshes.cutting);
+      },
       cameLater() {
         if (!S.on) return;
         for (const each of extensions.with('refresh')) each.refresh();

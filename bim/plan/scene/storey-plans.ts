@@ -55,6 +55,11 @@ export class StoreyPlans {
     return new ModelWriter(this.entry.editor.W, this.entry.ifc.api, this.entry.ifc.mid);
   }
 
+  /// Whether a storey is still being cut.
+  get cutting(): boolean {
+    return [...this.kept.values()].some(({ ready }) => !ready);
+  }
+
   /// After an edit. Nothing is cut before somebody looks.
   changed(touched: Touched): void {
     const { drawn, gone, storeys, everything } = touched;
