@@ -15,12 +15,15 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContext, type Page, type Request } from 'playwright-core';
 import { afterAll, onTestFinished } from 'vitest';
 import { startHost, type DesktopHost } from '../../host/server';
 import { findTestBrowser } from '../../scripts/browser';
 import { icons } from '../../shell/icons/gather';
 import { catalogue } from '../../shell/texts/gather';
+
+/// SLOWER=4 makes each page four times slower than this machine, which finds the tests that a busy one would fail.
+const { SLOWER: slower } = process.env;
 
 const root = fileURLToPath(new URL('../../', import.meta.url));
 const builtPages = join(root, 'dist');
@@ -69,13 +72,7 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
 
   const host = await startHost({ pages, bridge, files });
   onTestFinished(() => host.close());
-  const context = await (await launch()).newContext({
-    viewport: { width: size[0], height: size[1] },
-    colorScheme: space === 'model' ? 'dark' : 'light',
-    reducedMotion: 'reduce',
-  });
-  onTestFinished(() => context.close());
-  context.setDefaultTimeout(90_000);
+  const context = await newPerson(size, space);
   const page = await context.newPage();
   const errors: string[] = [];
   page.on('console', (message) => {
@@ -119,6 +116,79 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
       }
       await rootData(before);
     },
+  };
+}
+
+/// A browser of somebody's own, with nothing stored in it.
+export async function newPerson([width, height]: [number, number] = [1440, 900], space: 'paper' | 'model' = 'paper'): Promise<BrowserContext> {
+  const context = await (await launch()).newContext({ viewport: { width, height }, colorScheme: space === 'model' ? 'dark' : 'light', reducedMotion: 'reduce' });
+  onTestFinished(() => context.close());
+  context.setDefaultTimeout(90_000);
+  await context.addInitScript(watchWork);
+  context.on('page', async (page) => {
+    const scripts = new Set<Request>();
+    loading.set(page, scripts);
+    page.on('request', (request) => request.resourceType() === 'script' && scripts.add(request));
+    page.on('requestfinished', (request) => scripts.delete(request));
+    page.on('requestfailed', (request) => scripts.delete(request));
+    if (!slower) return;
+    const session = await context.newCDPSession(page).catch(() => null); // it may be closed again by now
+    await session?.send('Emulation.setCPUThrottlingRate', { rate: Number(slower) }).catch(() => {});
+  });
+  return context;
+}
+
+const loading = new WeakMap<Page, ReadonlySet<Request>>(); // scripts that a page waits for
+
+/// Waits until Halvyn has done what it was asked for, and has loaded what it takes to go on. Before a click or a key, an
+/// open dialog is enough: it may belong to work that waits for the answer.
+export async function idle(page: Page, before: 'input' | null = null): Promise<void> {
+  const waits = () => !!loading.get(page)?.size;
+  do {
+    while (waits()) await new Promise((resolve) => setTimeout(resolve, 10));
+    await page.evaluate((input) => settled(input), before === 'input');
+  } while (waits());
+}
+
+declare global {
+  /// The part of `idle` that works in the page: commands have ended, or ask something in a dialog; changes are written,
+  /// and the views show them.
+  var settled: (beforeInput: boolean) => Promise<void>;
+}
+
+/// Runs in each page before anything else.
+function watchWork(): void {
+  let app: typeof halvynApp | undefined;
+  let running = 0; // commands that have begun and not ended
+  Object.defineProperty(globalThis, 'halvynApp', {
+    configurable: true,
+    get: () => app,
+    set(made: typeof halvynApp) {
+      app = made;
+      const { execute } = made.commands;
+      made.commands.execute = async (...given) => {
+        running++;
+        try {
+          await execute(...given);
+        } finally {
+          running--;
+        }
+      };
+    },
+  });
+  const isDone = (beforeInput: boolean): boolean => {
+    if (!app) return true;
+    const { busy, modelUi } = app.ST;
+    const asks = document.querySelector('dialog[open]') !== null;
+    if (asks && beforeInput) return true;
+    return (asks || !running) && !busy && !modelUi?.kit.S.reloading && !modelUi?.kit.unfinished && !document.querySelector('.drawing-view.waits:not([hidden])');
+  };
+  globalThis.settled = async (beforeInput) => {
+    // what is done in a frame may set off more
+    do {
+      while (!isDone(beforeInput)) await new Promise((resolve) => setTimeout(resolve, 10));
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    } while (!isDone(beforeInput));
   };
 }
 

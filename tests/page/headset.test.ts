@@ -4,8 +4,8 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { XRDevice } from 'iwer';
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
-import { command, openApp } from './harness';
+import { expect, test } from 'vitest';
+import { command, newPerson, openApp } from './harness';
 
 declare global {
   var headset: XRDevice;
@@ -174,9 +174,7 @@ test('two people with headsets see each other in a shared model until one leaves
   await page.getByLabel('Your name').fill('Anna Berg');
   await page.getByRole('button', { name: 'Share the model' }).click();
   const link = await page.getByLabel('Invite link').inputValue();
-  const context = await page.context().browser()!.newContext({ viewport: { width: 1024, height: 700 }, reducedMotion: 'reduce' });
-  context.setDefaultTimeout(90_000);
-  onTestFinished(() => context.close());
+  const context = await newPerson([1024, 700]);
   const guest = await context.newPage();
   await guest.goto(link);
   await guest.getByLabel('Your name').fill('Ben');
@@ -190,8 +188,8 @@ test('two people with headsets see each other in a shared model until one leaves
     await each.evaluate(() => void halvynApp.commands.execute('view.headset'));
   }
   const seen = (each: Page) => each.evaluate(() => halvynApp.ST.headset?.people);
-  await expect.poll(() => seen(page), { timeout: 30_000 }).toBe(1);
-  await expect.poll(() => seen(guest), { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => seen(page)).toBe(1);
+  await expect.poll(() => seen(guest)).toBe(1);
   await guest.evaluate(() => halvynApp.ST.headset!.leave());
-  await expect.poll(() => seen(page), { timeout: 30_000 }).toBe(0);
+  await expect.poll(() => seen(page)).toBe(0);
 });

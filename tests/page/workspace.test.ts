@@ -135,7 +135,7 @@ test('palettes and the stage keep the sizes that the person gave them', async ()
   expect(await page.evaluate(() => Number(document.querySelector<HTMLElement>('.stage')!.style.getPropertyValue('--vq-split-f')))).toBeGreaterThan(0.55);
 
   await page.getByRole('tab', { name: 'Library' }).click();
-  await page.waitForTimeout(250);
+  await page.waitForFunction(() => localStorage.getItem('wj-workspace:toy')?.includes('library')); // kept a moment later
   await page.reload();
   await page.locator('#toy[data-layout]').waitFor();
   expect(await widths()).toEqual(changed);

@@ -7,7 +7,7 @@ export async function startWithAddons(path = '?sample') {
   const app = await openApp({ path, desktop: false, prepare: (page) => page.addInitScript("delete window.showOpenFilePicker; delete window.showSaveFilePicker; Object.defineProperty(navigator, 'language', { get: () => 'en-GB' })") });
   const { page } = app;
   const settings = page.getByRole('dialog', { name: 'Settings' });
-  const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy && globalThis.wjAddons, null, { timeout: 60_000 });
+  const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy && globalThis.wjAddons);
   if (path) await ready();
   return {
     ...app,

@@ -17,8 +17,7 @@ test('a chain along a wall and its tags follow a window', async () => {
   const { page, file, click, drag, press, to, look } = app;
   const figures = () => figuresOf(app);
   const run = async (id: string, option?: [string, string]) => {
-    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
-    await page.waitForFunction(() => halvynApp.tool);
+    await app.run(id);
     if (option) await page.locator(`[data-option="${option[0]}"] select`).first().selectOption(option[1]);
   };
   await page.evaluate(() => halvynApp.stage.show('plan'));

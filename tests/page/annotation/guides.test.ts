@@ -4,11 +4,7 @@ import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a wall begins at the crossing of two guides, and in the elevation a window stops at one', async () => {
-  const { page, click, press, look } = await draw(await emptyHouse());
-  const run = async (id: string) => {
-    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
-    await page.waitForFunction(() => halvynApp.tool);
-  };
+  const { page, click, press, look, run, idle } = await draw(await emptyHouse());
   const option = (id: string) => page.getByRole('group', { name: 'Options' }).locator(`[data-option="${id}"]`);
   const done = async () => {
     for (let i = 0; i < 3; i++) await press('Escape');
@@ -47,7 +43,7 @@ test('a wall begins at the crossing of two guides, and in the elevation a window
 
   await page.evaluate(() => halvynApp.ST.openViews!.openByKey('elevation:south'));
   await page.getByRole('toolbar', { name: 'Draw in this view' }).waitFor();
-  await page.waitForFunction(() => !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
+  await idle();
   const at = (x: number, y: number) =>
     page.evaluate(([px, py]) => {
       const canvas = halvynApp.ST.drawing!.canvas!;
@@ -66,7 +62,6 @@ test('a wall begins at the crossing of two guides, and in the elevation a window
   await run('drafting.guide');
   await page.mouse.click(...(await at(4000, 2400)));
   await press('Escape');
-  await page.waitForFunction(() => !halvynApp.tool && !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
   await page.mouse.move(...(await at(crossing + 500, 1500)));
   await page.mouse.down();
   await page.mouse.move(...(await at(crossing + 500, 1780)), { steps: 8 });

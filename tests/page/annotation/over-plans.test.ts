@@ -9,11 +9,7 @@ const pages = process.env.PAGES ? { pages: process.env.PAGES } : {};
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
 test('a room is hatched and a line is drawn on a guide; with annotations only, the walls let go of the pointer', async () => {
-  const { page, click, press, to, look } = await draw(house, pages);
-  const run = async (id: string) => {
-    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
-    await page.waitForFunction(() => halvynApp.tool);
-  };
+  const { page, click, press, to, look, run } = await draw(house, pages);
   const option = (id: string) => page.locator(`[data-option="${id}"] select`).first();
   const drawn = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.drafting.map(({ lines }) => lines.map((line) => line.map(Math.round))));
   const selected = () => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.nameOf(key)));

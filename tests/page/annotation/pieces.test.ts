@@ -6,11 +6,7 @@ import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a hatched piece is placed twice and both change with it; a drafting view prints on a sheet', async () => {
-  const { page, file, click, drag, to, type, press, look } = await draw(await emptyHouse());
-  const run = async (id: string) => {
-    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
-    await page.waitForFunction(() => halvynApp.tool);
-  };
+  const { page, file, click, drag, to, type, press, look, run } = await draw(await emptyHouse());
   const done = async () => {
     for (let i = 0; i < 3; i++) await press('Escape');
   };

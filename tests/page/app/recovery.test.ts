@@ -25,7 +25,7 @@ test.skipIf(!hasData)('an edit survives the end of its page, and counts as unsav
     }, to);
   await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Ground Floor/ }).waitFor();
   await rename('First');
-  const copied = (segments: number) => expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.dirty || !halvynApp.cur()!.asDoc!.savedAt), { message: `segment ${segments}`, timeout: 10_000 }).toBe(false);
+  const copied = (segments: number) => expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.dirty || !halvynApp.cur()!.asDoc!.savedAt), { message: `segment ${segments}` }).toBe(false);
   await copied(0);
   const count = () => halvynApp.ST.model!.types.filter(({ name }) => name.startsWith('IfcWall')).reduce((sum, type) => sum + type.count, 0);
   const before = await page.evaluate(count);

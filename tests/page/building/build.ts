@@ -12,8 +12,6 @@ export interface Site extends Drawing {
   level(name: string): Promise<void>;
   /// The list of levels, the highest first.
   levels(): Promise<string[]>;
-  /// Brings a part of the plan into sight.
-  see(box?: { x0: number; y0: number; x1: number; y1: number }): Promise<void>;
   /// What the status line says.
   status(): Promise<string>;
   /// The extent of all elements of a class in the 3D view, upwards, in millimetres: the lowest foot and highest top.
@@ -26,8 +24,7 @@ export async function site(): Promise<Site> {
     ...(pages ? { pages } : {}),
     prepare: (page) => page.addInitScript(() => Object.defineProperty(navigator, 'language', { get: () => 'en-GB' })), // metres
   });
-  const { page } = drawing;
-  const idle = () => page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  const { page, idle } = drawing;
   const list = page.getByRole('listbox', { name: 'Levels' });
   const own: Site = {
     ...drawing,
@@ -46,10 +43,6 @@ export async function site(): Promise<Site> {
       await idle();
     },
     levels: () => list.evaluate((element) => [...element.children].map((row) => [...row.children].map((part) => part.textContent).join(' ').trim())),
-    see: (box = { x0: -3000, y0: -3000, x1: 12_000, y1: 9000 }) =>
-      page.evaluate((to) => {
-        halvynApp.ST.modelUi!.kit.pv.fit(to);
-      }, box),
     status: async () => (await page.getByRole('status').first().textContent()) ?? '',
     heights: (cls) =>
       page.evaluate((name) => {

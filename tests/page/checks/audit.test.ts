@@ -5,8 +5,6 @@ import { expect, test } from 'vitest';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
-const PATIENT = { timeout: 40_000 };
-
 test.skipIf(!hasData)('the audit finds what is missing, and figures are kept with a target', async () => {
   const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
@@ -30,9 +28,9 @@ test.skipIf(!hasData)('the audit finds what is missing, and figures are kept wit
     halvynApp.select([...model.classOf].filter(([, cls]) => cls !== 'IfcSpace').map(([id]) => model.keyBase + id));
   });
   await page.keyboard.press('Delete');
-  await expect.poll(told, PATIENT).toBeLessThan(before);
+  await expect.poll(told).toBeLessThan(before);
   await page.keyboard.press('Control+z');
-  await expect.poll(told, PATIENT).toBe(before);
+  await expect.poll(told).toBe(before);
   await audit.click();
   await page.getByRole('button', { name: 'Keep a snapshot of the figures' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Keep', exact: true }).click();
@@ -40,7 +38,7 @@ test.skipIf(!hasData)('the audit finds what is missing, and figures are kept wit
   await page.getByLabel('Target: Rooms', { exact: true }).fill('12,5');
   await page.keyboard.press('Tab');
   await page.getByText('missed', { exact: true }).waitFor();
-  await expect.poll(() => page.getByLabel('Target: Rooms', { exact: true }).inputValue(), PATIENT).toBe('12.5');
+  await expect.poll(() => page.getByLabel('Target: Rooms', { exact: true }).inputValue()).toBe('12.5');
   await app.look('audit');
   await page.keyboard.press('Control+z');
   await page.getByText('missed', { exact: true }).waitFor({ state: 'detached' });

@@ -7,7 +7,6 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
 const FILES = ['Ifc2x3_Duplex_Architecture.ifc', 'Ifc2x3_Duplex_Electrical.ifc'];
-const PATIENT = { timeout: 40_000 };
 
 test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision back, and a rule set asks for others', async () => {
   const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
@@ -16,23 +15,23 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: at ? 'Add a model' : 'Open file' }).first().click();
     await (await chooser).setFiles(join(dataFolder, 'models/ifc2x3', file));
-    await expect.poll(() => page.evaluate(() => halvynApp.models.length), PATIENT).toBe(at + 1);
+    await expect.poll(() => page.evaluate(() => halvynApp.models.length)).toBe(at + 1);
     if (!at) await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
   }
   await command(page, 'Clashes', 'Check');
   const find = page.getByRole('button', { name: 'Find clashes' });
   const rows = page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem');
   await find.click();
-  await expect.poll(() => rows.count(), PATIENT).toBe(3);
+  await expect.poll(() => rows.count()).toBe(3);
 
   await rows.first().getByRole('button').first().click();
   expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name).sort())).toEqual(FILES);
   await rows.first().getByRole('button', { name: 'Approve' }).click();
-  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
   await page.keyboard.press('Control+z');
-  await expect.poll(() => rows.count(), PATIENT).toBe(3);
+  await expect.poll(() => rows.count()).toBe(3);
   await page.keyboard.press('Control+y');
-  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
   await find.click();
   await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
   expect(await rows.count()).toBe(2);
@@ -54,7 +53,7 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
 
   // lights and outlets in walls and beams: each has a way out
   await page.getByRole('button', { name: 'Find fixes' }).click();
-  await page.getByRole('list', { name: 'Fixes', exact: true }).getByText(/settles the clash/).first().waitFor(PATIENT);
+  await page.getByRole('list', { name: 'Fixes', exact: true }).getByText(/settles the clash/).first().waitFor();
   await app.look('clashes-real-fixes');
   await page.getByRole('button', { name: 'Back to the clashes' }).click();
 

@@ -7,7 +7,6 @@ import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
-const PATIENT = { timeout: 40_000 };
 const simple = (name: string, text: string) => `<${name}><simpleValue>${text}</simpleValue></${name}>`;
 const DOORS = `<?xml version="1.0" encoding="UTF-8"?>
 <ids xmlns="http://standards.buildingsmart.org/IDS" xmlns:xs="http://www.w3.org/2001/XMLSchema">
@@ -36,7 +35,7 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
   await command(page, 'IDS');
   await choose('Open IDS file …', { name: 'handover.ids', mimeType: '', buffer: Buffer.from(DOORS) });
   const fails = page.getByRole('list', { name: 'What fails' }).getByRole('listitem');
-  await expect.poll(() => fails.count(), PATIENT).toBe(3);
+  await expect.poll(() => fails.count()).toBe(3);
   await page.getByText('1 of 2 requirements are met').first().waitFor();
 
   await fails.first().getByRole('button').first().click();
@@ -44,14 +43,14 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
   await app.look('ids');
   await fails.first().getByRole('textbox').fill('EI30');
   await page.keyboard.press('Enter');
-  await expect.poll(() => fails.count(), PATIENT).toBe(2);
+  await expect.poll(() => fails.count()).toBe(2);
   await page.keyboard.type('EI60'); // the next field is ready
   await page.keyboard.press('Enter');
-  await expect.poll(() => fails.count(), PATIENT).toBe(1);
+  await expect.poll(() => fails.count()).toBe(1);
   await page.getByRole('button', { name: 'Undo' }).first().click();
-  await expect.poll(() => fails.count(), PATIENT).toBe(2);
+  await expect.poll(() => fails.count()).toBe(2);
   await page.getByRole('button', { name: 'Undo' }).first().click();
-  await expect.poll(() => fails.count(), PATIENT).toBe(3);
+  await expect.poll(() => fails.count()).toBe(3);
 
   await fails.first().getByRole('button', { name: 'Make an issue' }).click();
   const issues = page.getByRole('list', { name: 'Issues', exact: true }).locator('> li');
@@ -96,14 +95,14 @@ test.skipIf(!hasData)('requirements are written here, stay with the model, and g
   await app.look('ids-edit');
   await dialog.getByRole('button', { name: 'Keep' }).click();
   const fails = page.getByRole('list', { name: 'What fails' }).getByRole('listitem');
-  await expect.poll(() => fails.count(), PATIENT).toBeGreaterThan(3);
+  await expect.poll(() => fails.count()).toBeGreaterThan(3);
   const walls = await fails.count();
   await fails.first().getByRole('combobox').selectOption('52 dB');
-  await expect.poll(() => fails.count(), PATIENT).toBe(walls - 1);
+  await expect.poll(() => fails.count()).toBe(walls - 1);
   await page.getByRole('button', { name: 'Undo' }).first().click();
-  await expect.poll(() => fails.count(), PATIENT).toBe(walls);
+  await expect.poll(() => fails.count()).toBe(walls);
   await page.getByRole('button', { name: 'Undo' }).first().click();
   await page.getByRole('button', { name: 'Write requirements' }).waitFor();
   await page.getByRole('button', { name: 'Redo' }).first().click();
-  await expect.poll(() => fails.count(), PATIENT).toBe(walls);
+  await expect.poll(() => fails.count()).toBe(walls);
 });

@@ -6,7 +6,6 @@ import { unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { start } from '../app/start';
 
-const PATIENT = { timeout: 40_000 };
 const SOURCES = [{ title: 'Tide bylaw', url: 'https://example.org/tides', fetched: '2026-01-05' }];
 const PACK = {
   id: 'atlantis-permit', name: 'Permits of Atlantis', jurisdiction: { country: 'XX', name: 'Atlantis' }, rules: {},
@@ -24,21 +23,21 @@ test('a permit checklist is answered, undone and packed', async () => {
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Load a pack of rules' }).filter({ visible: true }).first().click();
   await (await chooser).setFiles({ name: 'atlantis.json', mimeType: '', buffer: Buffer.from(JSON.stringify(PACK)) });
-  await page.getByText('Permits of Atlantis').first().waitFor(PATIENT);
+  await page.getByText('Permits of Atlantis').first().waitFor();
   await page.getByRole('button', { name: 'Permit checklist', exact: true }).first().click();
   await page.getByLabel('Authority’s list').selectOption({ label: 'Permits of Atlantis' });
   const rows = page.getByRole('list', { name: 'Permit checklist', exact: true }).getByRole('listitem');
-  await expect.poll(() => rows.count(), PATIENT).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
   const told = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.permit' }).map(({ code }) => code));
   expect(await told()).toContain('submission.document.missing');
 
   const deed = page.getByLabel('Answer: Deed of the plot');
   await deed.selectOption('supplied');
-  await expect.poll(told, PATIENT).not.toContain('submission.document.missing');
+  await expect.poll(told).not.toContain('submission.document.missing');
   await page.keyboard.press('Control+z');
-  await expect.poll(() => deed.inputValue(), PATIENT).toBe('');
+  await expect.poll(() => deed.inputValue()).toBe('');
   await page.keyboard.press('Control+y');
-  await expect.poll(() => deed.inputValue(), PATIENT).toBe('supplied');
+  await expect.poll(() => deed.inputValue()).toBe('supplied');
 
   await page.getByText('Steps of the permit', { exact: true }).click();
   await page.getByText('Fee: 120 shells (Tide bylaw, 2026-01-05)').waitFor();

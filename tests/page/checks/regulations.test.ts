@@ -6,7 +6,6 @@ import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
-const PATIENT = { timeout: 40_000 };
 const PACK = {
   id: 'atlantis-2026', name: 'Building code of Atlantis', edition: '2026', version: 1, jurisdiction: { country: 'XX', name: 'Atlantis' }, authority: 'Council of Tides',
   rules: {
@@ -31,9 +30,9 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   await choose('Load a pack of rules', { name: 'atlantis.json', mimeType: '', buffer: Buffer.from(JSON.stringify(PACK)) });
   const fails = page.getByRole('list', { name: 'Regulations', exact: true }).getByRole('listitem');
   const riser = fails.filter({ hasText: 'Riser' });
-  await expect.poll(() => riser.count(), PATIENT).toBe(2);
+  await expect.poll(() => riser.count()).toBe(2);
   const problems = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.regs' }).filter(({ code }) => code === 'stair.riser.max').length);
-  await expect.poll(problems, PATIENT).toBe(2);
+  await expect.poll(problems).toBe(2);
   await riser.first().getByRole('button').first().click();
   expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
   await app.look('regulations');
@@ -44,10 +43,10 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   await page.getByRole('button', { name: 'This project' }).click();
   await page.getByText('4 rules').click();
   await page.getByRole('checkbox', { name: /^Riser/ }).uncheck();
-  await expect.poll(() => riser.count(), PATIENT).toBe(0);
+  await expect.poll(() => riser.count()).toBe(0);
   await app.look('regulations-project');
   await page.getByRole('button', { name: 'Undo' }).first().click();
-  await expect.poll(() => riser.count(), PATIENT).toBe(2);
+  await expect.poll(() => riser.count()).toBe(2);
 
   const saved = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Report as PDF' }).click();
@@ -56,7 +55,7 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   // the list of stairs
   await page.getByRole('button', { name: 'Check the stairs' }).filter({ visible: true }).first().click();
   const dialog = page.getByRole('dialog');
-  await expect.poll(() => dialog.getByRole('row').filter({ hasText: '✗ fails' }).count(), PATIENT).toBe(2);
+  await expect.poll(() => dialog.getByRole('row').filter({ hasText: '✗ fails' }).count()).toBe(2);
   await dialog.getByRole('button', { name: 'Close' }).click();
 
   // all of it goes with the add-on, and comes back with it
@@ -67,13 +66,13 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
     await page.keyboard.press('Escape');
   };
   await toggle();
-  await expect.poll(problems, PATIENT).toBe(0);
+  await expect.poll(problems).toBe(0);
   expect(await schedule()).toBe(false);
   await toggle();
-  await expect.poll(problems, PATIENT).toBe(2);
+  await expect.poll(problems).toBe(2);
 
   await page.getByRole('checkbox', { name: /Building code of Atlantis/ }).uncheck();
-  await expect.poll(problems, PATIENT).toBe(0);
+  await expect.poll(problems).toBe(0);
   expect(await schedule()).toBe(false);
 
   // packs of a country come from the library service, which is played here
@@ -82,7 +81,7 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   await page.getByText('Packs by country', { exact: true }).click();
   await page.getByLabel('Country, two letters').fill('xx');
   await page.getByRole('button', { name: 'Install', exact: true }).click();
-  await page.getByText('Homes of Atlantis').first().waitFor(PATIENT);
+  await page.getByText('Homes of Atlantis').first().waitFor();
   await app.look('regulations-library');
   await page.getByRole('button', { name: 'Remove Atlantis', exact: true }).click();
   await page.getByText('Homes of Atlantis').first().waitFor({ state: 'detached' });

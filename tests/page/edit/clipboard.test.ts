@@ -66,7 +66,7 @@ test('walls, door and ceiling go one level up; undo and redo keep their GlobalId
   await page.getByRole('dialog').getByRole('checkbox').first().waitFor();
   await app.look('copy-levels');
   await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click();
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await app.idle();
   const upstairs = () =>
     page.evaluate(() => {
       const { kit } = halvynApp.ST.modelUi!;

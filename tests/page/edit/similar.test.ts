@@ -20,7 +20,7 @@ test('a wall’s type goes onto a box of walls; the next one drawn is like it', 
   const [usual] = await types();
   await click(1500, 4050);
   await page.getByLabel('Type', { exact: true }).first().selectOption({ index: 3 });
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await app.idle();
   const other = (await types())[2];
   expect(other).not.toBe(usual);
 
@@ -31,7 +31,7 @@ test('a wall’s type goes onto a box of walls; the next one drawn is like it', 
   await to(-500, 2500);
   await app.look('match-box');
   await page.mouse.up();
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await app.idle();
   expect(await types()).toEqual([other, other, other]);
   await press('Control+z');
   expect(await types()).toEqual([usual, usual, other]);

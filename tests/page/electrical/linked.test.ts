@@ -51,8 +51,8 @@ test('a socket on a linked wall goes where that wall goes', async () => {
   const [before, ...others] = await places();
   expect([before >= 1050 && before <= 1150, others]).toEqual([true, []]);
   await write(1600);
-  await expect.poll(places, { timeout: 30_000 }).toEqual([before + 600]);
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await expect.poll(places).toEqual([before + 600]);
+  await app.idle();
   await press('Control+z');
   await expect.poll(places).toEqual([before]);
 });

@@ -50,10 +50,10 @@ test('rooms are drawn with their walls, lined, and joined', async () => {
   await press('Escape');
   const halves = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.flatMap(({ half, height }) => (half ? [[half.cap, half.bounds, height]] : [])));
   expect([await halves(), await rooms()]).toEqual([[[true, false, 1000], [true, false, 1000]], 1]);
-  await expect.poll(() => app.heights('IfcCovering'), { timeout: 30_000 }).toEqual([1000, 1040, 2]);
+  await expect.poll(() => app.heights('IfcCovering')).toEqual([1000, 1040, 2]);
   await click(4000, 1200);
   await look('half-wall');
   await page.getByRole('checkbox', { name: 'Cap', exact: true }).last().click();
   await page.waitForFunction(() => halvynApp.ST.modelUi!.kit.wallsHere.filter(({ half }) => half && !half.cap).length === 2);
-  await expect.poll(async () => (await app.heights('IfcCovering'))[2], { timeout: 30_000 }).toBe(0);
+  await expect.poll(async () => (await app.heights('IfcCovering'))[2]).toBe(0);
 });

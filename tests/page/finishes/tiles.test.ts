@@ -66,8 +66,7 @@ test('a tiled zone drawn over a wall is listed with its net area', async () => {
     halvynApp.stage.show('plan');
     halvynApp.ST.openViews!.openByKey('elevation:south');
   });
-  const idle = () => page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading && halvynApp.ST.drawing!.frame && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
-  await idle();
+  await app.idle();
   const seen = (x: number, y: number) =>
     page.evaluate(([px, py]) => {
       const canvas = halvynApp.ST.drawing!.canvas!;
@@ -75,14 +74,13 @@ test('a tiled zone drawn over a wall is listed with its net area', async () => {
       const [sx, sy] = canvas.toScreen([px, py]);
       return [left + sx, top + sy] as const;
     }, [x, y] as const);
-  await page.evaluate(() => void halvynApp.commands.execute('finish.face'));
-  await page.waitForFunction(() => halvynApp.tool);
+  await app.run('finish.face');
   await page.mouse.click(...(await seen(1000, 500)));
   await page.mouse.move(...(await seen(2500, 1500)));
   await look('tiles-elevation-drawing');
   await page.mouse.click(...(await seen(3000, 1500)));
   await expect.poll(async () => (await rows('wallfinishes')).map((row) => row[3])).toEqual(['3 m²', '2 m²']);
   await page.keyboard.press('Escape');
-  await idle();
+  await app.idle();
   await look('tiles-elevation');
 });

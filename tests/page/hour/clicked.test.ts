@@ -11,7 +11,7 @@ const leaving = /^(New building|Open file|Open folder|Close model|Close all)/;
 /// These change only the picture in the 3D view, or nothing while the whole model is in sight.
 const pictures = /^(Shaded|Soft|Clay|Ink|Edges|Wireframe|Whole model|Fit)/;
 
-const settled = (page: Page) => page.waitForFunction(() => !halvynApp.ST.busy, null, { timeout: 90_000 });
+const settled = (page: Page) => page.waitForFunction(() => !halvynApp.ST.busy);
 
 /// Says what a click did: 'seen', 'silent', or why it could do nothing.
 async function clicked(page: Page, what: ReturnType<Page['locator']>, asked: () => boolean): Promise<string> {
@@ -34,7 +34,7 @@ async function clicked(page: Page, what: ReturnType<Page['locator']>, asked: () 
   });
   await page.mouse.up();
   const answered = () => page.evaluate(() => document.documentElement.dataset.answered === 'yes');
-  for (let n = 0; n < 30; n++) {
+  for (let n = 0; n < 600; n++) {
     if (asked() || (await answered())) return 'seen';
     await page.waitForTimeout(30);
   }
@@ -56,7 +56,6 @@ test.each(['ribbon', 'toolbox'] as const)('every tool in the %s answers where it
     },
   });
   await page.getByRole('application', { name: 'Plan' }).waitFor();
-  page.setDefaultTimeout(10_000);
   // on a busy machine a dialog may come after its tool was put away
   await page.addLocatorHandler(page.locator('dialog[open]').first(), () => page.keyboard.press('Escape'));
   if (layout === 'toolbox') {

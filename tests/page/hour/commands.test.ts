@@ -51,7 +51,7 @@ test('every command does something or says why not, and none throws', async () =
     }, id);
     // on a busy machine a dialog takes its time
     const answered = () => page.evaluate(() => document.documentElement.dataset.answered === 'yes');
-    for (let n = 0; n < 200 && answer === 'done' && !asked; n++) {
+    for (let n = 0; n < 2000 && answer === 'done' && !asked; n++) {
       if (await answered()) answer = 'seen';
       if (answer === 'seen') break;
       await page.waitForTimeout(25);
@@ -72,7 +72,7 @@ test('each look of the 3D view is another picture', async () => {
   let last = await view.screenshot();
   for (const look of looks) {
     await page.evaluate((id) => halvynApp.commands.execute(id), look);
-    await expect.poll(async () => (await view.screenshot()).equals(last), { message: look, timeout: 5000 }).toBe(false);
+    await expect.poll(async () => (await view.screenshot()).equals(last), { message: look }).toBe(false);
     await page.waitForTimeout(500); // until it has settled
     last = await view.screenshot();
   }

@@ -87,7 +87,7 @@ test.each([
   await opened.look(`hour-house-${unit}`);
 
   // the plug is pulled
-  await expect.poll(() => page.evaluate(() => !!halvynApp.cur()!.asDoc!.savedAt)).toBe(true);
+  await expect.poll(() => page.evaluate(() => halvynApp.cur()!.asDoc!.savedAt && !halvynApp.cur()!.asDoc!.dirty)).toBe(true);
   await page.close({ runBeforeUnload: false });
   const next = await context.newPage();
   next.on('pageerror', (error) => errors.push(String(error)));

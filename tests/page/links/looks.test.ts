@@ -82,5 +82,5 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await page.getByRole('tab', { name: 'Ground floor' }).click();
 
   await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
-  await expect.poll(cut, { timeout: 20_000 }).toEqual({ pale: true, x: [4500, 6500] });
+  await expect.poll(cut).toEqual({ pale: true, x: [4500, 6500] });
 });

@@ -1,7 +1,8 @@
 /// A class: a pupil works on a copy, the teacher looks into it, and helps.
 
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { newPerson } from '../harness';
 import { draw, drawIn, emptyHouse, type Drawing } from '../plan/draws';
 
 const count = (page: Page) => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.length);
@@ -28,9 +29,7 @@ test('the teacher looks into a pupil’s copy, cannot edit it, and helps', async
   await spoken.waitFor();
   const [, address, code] = /open (\S+) and type ([\w ]+)/.exec((await spoken.textContent())!)!;
 
-  const context = await page.context().browser()!.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
-  context.setDefaultTimeout(90_000);
-  onTestFinished(() => context.close());
+  const context = await newPerson();
   const errors: string[] = [];
   const open = async (address: string) => {
     const opened = await context.newPage();
@@ -47,6 +46,7 @@ test('the teacher looks into a pupil’s copy, cannot edit it, and helps', async
   await desk.getByLabel('Your name').fill('Ben');
   await desk.getByRole('button', { name: 'Join', exact: true }).click();
   const ben = await drawIn({ ...teacher, page: desk, context });
+  await ben.see();
   await wall(ben, 4000);
   expect(await count(desk)).toBe(2);
 
@@ -59,6 +59,7 @@ test('the teacher looks into a pupil’s copy, cannot edit it, and helps', async
 
   const into = await open((await row.getByRole('link', { name: 'Look in' }).getAttribute('href'))!);
   const looking = await drawIn({ ...teacher, page: into, context });
+  await looking.see();
   await into.getByText('You look at the copy of Ben').waitFor();
   expect(await count(into)).toBe(2);
   await into.screenshot({ path: 'test-results/live-look-in.png' });

@@ -2,8 +2,9 @@
 
 import { readFile } from 'node:fs/promises';
 import type { Page, WebSocketRoute } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { IfcFile } from '../../../bim/ifc/model';
+import { newPerson } from '../harness';
 import { draw, drawIn, emptyHouse, type Drawing } from '../plan/draws';
 
 type End = [number, number, number, number];
@@ -46,9 +47,7 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   const link = await page.getByLabel('Invite link').inputValue();
   expect(link).toMatch(/^http:\/\/[\d.]+:\d+\/\?live=[0-9A-Z]{8}#[\w-]{32}$/);
 
-  const context = await page.context().browser()!.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
-  context.setDefaultTimeout(90_000);
-  onTestFinished(() => context.close());
+  const context = await newPerson();
   const guest = await context.newPage();
   const errors: string[] = [];
   guest.on('pageerror', (error) => errors.push(String(error.stack)));
@@ -125,7 +124,7 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await page.getByRole('button', { name: 'Share', exact: true }).first().click();
   await page.getByRole('button', { name: 'End the session' }).click();
   await page.getByRole('button', { name: 'Leave it to the others' }).click();
-  await status(guest).getByText('goes on from this window').waitFor({ timeout: 20_000 });
+  await status(guest).getByText('goes on from this window').waitFor();
   const third = await context.newPage();
   await third.goto(link);
   await third.getByLabel('Your name').fill('Cleo');

@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('the profit follows what is typed, and the rates are there the next time', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   const open = () => page.evaluate(() => void halvynApp.commands.execute('model.appraisal'));
   await open();
   await page.getByRole('textbox', { name: 'Building: Price, per net m²' }).click();
@@ -21,4 +21,4 @@ test('the profit follows what is typed, and the rates are there the next time', 
   await page.keyboard.press('Escape');
   await open();
   expect(await value()).toBe(before);
-}, 120_000);
+});

@@ -14,14 +14,14 @@ test('windows of each size are counted and priced, and the plan reads the same f
     prepare: (page) => page.addInitScript(() => void [Window.prototype, window].forEach((each) => ['showOpenFilePicker', 'showSaveFilePicker'].forEach((name) => Reflect.deleteProperty(each, name)))),
   });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   const run = (command: string) => page.evaluate((id) => halvynApp.commands.execute(id), command);
   const savedNow = () => page.evaluate(() => new TextDecoder().decode(halvynApp.cur()!.editor.save()).replace(/FILE_NAME\([^;]*;/, ''));
   await run('check.cost');
   const bill = page.locator('.cost-bill');
   const line = (name: string) => bill.locator('tr', { hasText: name });
   const total = () => page.locator('[data-cost-total]').innerText();
-  await expect.poll(() => line('Casement window 700 × 700').locator('td').nth(1).innerText(), { timeout: 30_000 }).toBe('2');
+  await expect.poll(() => line('Casement window 700 × 700').locator('td').nth(1).innerText()).toBe('2');
 
   // a supplier's list prices all casement windows; a price typed beside one size is its own
   const chooser = page.waitForEvent('filechooser');
@@ -31,7 +31,7 @@ test('windows of each size are counted and priced, and the plan reads the same f
   await app.look('costs-price-list');
   await page.getByRole('button', { name: 'Take these prices' }).click();
   const cost = (name: string) => line(name).locator('td').last().innerText();
-  await expect.poll(() => cost('Casement window 700 × 700'), { timeout: 20_000 }).toBe('800.00');
+  await expect.poll(() => cost('Casement window 700 × 700')).toBe('800.00');
   await line('Casement window 700 × 700').getByRole('textbox').fill('250');
   await page.keyboard.press('Enter');
   await expect.poll(() => cost('Casement window 700 × 700')).toBe('500.00');
@@ -68,9 +68,9 @@ test('windows of each size are counted and priced, and the plan reads the same f
   await app.look('costs-prices');
 
   const { page: other } = await start({ files: [file] });
-  await other.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await other.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy);
   await other.evaluate(() => halvynApp.commands.execute('check.cost'));
-  await expect.poll(() => other.locator('[data-cost-total]').innerText(), { timeout: 30_000 }).toBe(grand);
+  await expect.poll(() => other.locator('[data-cost-total]').innerText()).toBe(grand);
   await other.getByRole('button', { name: 'Months' }).click();
   await expect.poll(() => other.locator('.cost-months tbody').innerText()).toBe(planned);
-}, 180_000);
+});

@@ -9,7 +9,7 @@ import { start } from '../app/start';
 test('a carbon table of the project changes the total, and a life that is typed moves the years', async () => {
   const app = await start({ path: '?sample=house', desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('check.cost'));
   await page.getByRole('button', { name: 'Lifetime' }).click();
   const total = page.locator('[data-carbon-total]');
@@ -36,4 +36,4 @@ test('a carbon table of the project changes the total, and a life that is typed 
   await page.getByRole('button', { name: 'Open carbon table' }).click();
   await (await chooser).setFiles(file);
   await expect.poll(async () => parseFloat(await total.innerText()) / parseFloat(before)).toBeCloseTo(2, 1);
-}, 120_000);
+});

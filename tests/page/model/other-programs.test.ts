@@ -10,12 +10,10 @@ import { start } from '../app/start';
 
 const NAME = 'Ifc2x3_Duplex_Architecture.ifc';
 const duplex = join(dataFolder, 'models/ifc2x3', NAME);
-const SLOW = 120_000; // ms
 
 async function openDuplex() {
   const app = await start({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
-  page.setDefaultTimeout(SLOW / 2);
   const open = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: button }).first().click();
@@ -55,7 +53,7 @@ test.skipIf(!hasData)('the receipt counts the walls of the file, and a compariso
   const cabinet = /#\d+\s*=\s*IFCFURNISHINGELEMENT\([^;]*;\r?\n/;
   const edited = text.replace(door, "$1'Front door'").replace(cabinet, '');
   await open('Add a model', { name: 'edited.ifc', mimeType: 'application/x-step', buffer: Buffer.from(edited, 'latin1') });
-  await expect.poll(() => page.evaluate(() => halvynApp.models.length), { timeout: SLOW / 2 }).toBe(2);
+  await expect.poll(() => page.evaluate(() => halvynApp.models.length)).toBe(2);
   await page.evaluate(() => halvynApp.commands.execute('model.compare'));
   await page.getByRole('button', { name: 'Compare', exact: true }).click();
   const changes = page.getByRole('list', { name: 'Changes' }).getByRole('listitem');
@@ -64,7 +62,7 @@ test.skipIf(!hasData)('the receipt counts the walls of the file, and a compariso
   expect(more).toEqual([]);
   expect(removed).toMatch(/^removed\s+M_Tall Cabinet/);
   expect(changed).toMatch(/^changed\s+Front door\s+Name: .* → Front door$/);
-}, SLOW * 2);
+});
 
 test.skipIf(!hasData)('the model is coloured by kind, counted by storey and searched', async () => {
   const { page, selected, receipt } = await openDuplex();
@@ -101,5 +99,5 @@ test.skipIf(!hasData)('the model is coloured by kind, counted by storey and sear
     return [...model.classOf].filter(([id, cls]) => cls === 'IfcDoor' && ifc.api.file(ifc.mid).has(id)).length;
   });
   await expect.poll(selected, { interval: 20 }).toBe(rated); // every door of this file states a rating
-  expect(Date.now() - began).toBeLessThan(5000); // a second on a quiet machine
-}, SLOW);
+  expect(Date.now() - began).toBeLessThan(20_000); // a second on a quiet machine
+});

@@ -12,8 +12,6 @@ import { command } from '../harness';
 
 const house = join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc');
 
-const PATIENT = { timeout: 20_000 };
-
 /// A browser tab that only lets files in and copies out.
 async function openHouse(file: string): Promise<Page> {
   const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
@@ -90,25 +88,25 @@ test.skipIf(!hasData)('project information and materials are there after saving 
     expect(idsOf(to, type)).not.toEqual(idsOf(from, type));
   }
   expect(idsOf(to, 'IFCBUILDINGSTOREY')).toEqual(idsOf(from, 'IFCBUILDINGSTOREY'));
-}, 120_000);
+});
 
 test.skipIf(!hasData)('a look comes back with the saved model, and undo takes it off', async () => {
   const page = await openHouse(house);
   const shown = (on: Page) => on.evaluate(() => [halvynApp.ST.colorField ?? '', halvynApp.ST.colorLegend?.legend.length ?? 0]);
   await page.evaluate(() => halvynApp.commands.execute('model.colors'));
   await page.getByLabel('Colour by').selectOption({ label: 'Element kinds' });
-  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), PATIENT).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(1);
   const before = await shown(page);
   expect(before[0]).toBe('look:pastel');
   await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
-  await expect.poll(() => shown(page), PATIENT).toEqual(['', 0]);
+  await expect.poll(() => shown(page)).toEqual(['', 0]);
   await page.evaluate(() => halvynApp.commands.execute('edit.redo'));
-  await expect.poll(() => shown(page), PATIENT).toEqual(before);
+  await expect.poll(() => shown(page)).toEqual(before);
 
   const again = await openHouse(await save(page));
-  await expect.poll(() => shown(again), PATIENT).toEqual(before);
+  await expect.poll(() => shown(again)).toEqual(before);
   expect(await again.evaluate(() => halvynApp.ST.editor!.dirty)).toBe(false);
-}, 120_000);
+});
 
 test.skipIf(!hasData)('a slab is saved as a roof, and is a slab again when the file is opened', async () => {
   const page = await openHouse(house);
@@ -120,13 +118,13 @@ test.skipIf(!hasData)('a slab is saved as a roof, and is a slab again when the f
   });
   await page.getByText('Class in the file', { exact: true }).click();
   await page.getByLabel('Saved as', { exact: true }).selectOption({ label: 'Roof' });
-  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), PATIENT).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(1);
   const saved = await save(page);
   expect(await readFile(saved, 'latin1')).toMatch(new RegExp(`^#${slab}= ?IFCROOF\\(`, 'm'));
 
   const again = await openHouse(saved);
   expect(await again.evaluate((id) => halvynApp.ST.model!.classOf.get(id), slab)).toBe('IfcSlab');
-}, 120_000);
+});
 
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {
   const page = await openHouse(house);
@@ -183,4 +181,4 @@ test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is 
   await command(again, 'Query', 'Model');
   await again.getByRole('button', { name: 'Doors in walls', exact: true }).click();
   await expect.poll(() => again.locator('.query-result tbody tr').count()).toBe(3);
-}, 120_000);
+});

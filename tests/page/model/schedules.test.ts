@@ -11,7 +11,7 @@ import { start } from '../app/start';
 test('windows by type with their cost are a schedule of the project', async () => {
   const app = await start({ path: '?sample=house', desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker') });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
   const kind = page.getByLabel('Schedule', { exact: true });
   await kind.selectOption('windows');
@@ -61,14 +61,14 @@ test('windows by type with their cost are a schedule of the project', async () =
   const bytes = await readFile((await (await waits).path())!);
   const sheets = await readXlsx(bytes);
   expect(JSON.stringify(sheets)).toContain('Cost');
-}, 120_000);
+});
 
 test('a schedule of ten thousand windows scrolls without a gap, and its last cell can be typed into', async () => {
   const file = join(await mkdtemp(join(tmpdir(), 'windows-')), 'windows.ifc');
   await writeFile(file, windowsFile(10_000));
   const app = await start({ files: [file] });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('model.schedules'));
   await page.getByLabel('Schedule', { exact: true }).selectOption('windows');
   const rows = page.locator('.schedules tbody:not([aria-hidden]) tr');
@@ -99,4 +99,4 @@ test('a schedule of ten thousand windows scrolls without a gap, and its last cel
   await page.locator('.cell-editor').fill('The last');
   await page.keyboard.press('Enter');
   await expect.poll(() => rows.last().innerText()).toContain('The last');
-}, 120_000);
+});

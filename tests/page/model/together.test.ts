@@ -25,9 +25,9 @@ test('a second model stands in the plan and in the elevation until it is hidden'
   const { PAGES: pages } = process.env;
   const app = await drawIn(await openApp({ ...(pages && { pages }), files: [file, shed] }));
   const { page } = app;
-  await expect.poll(() => page.evaluate(() => halvynApp.models.length), { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => page.evaluate(() => halvynApp.models.length)).toBe(2);
   const cuts = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.length);
-  await expect.poll(cuts, { timeout: 10_000 }).toBe(1);
+  await expect.poll(cuts).toBe(1);
 
   await page.getByRole('tab', { name: 'North' }).click();
   await page.locator('.waits').waitFor({ state: 'detached' });

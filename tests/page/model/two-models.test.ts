@@ -6,7 +6,6 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
 const FILES = ['models/ifc4/Ifc4_SampleHouse.ifc', 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc'];
-const PATIENT = { timeout: 40_000 };
 
 test.skipIf(!hasData)('both files are drawn, and a picked element of the second names its own line', async () => {
   const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
@@ -14,7 +13,7 @@ test.skipIf(!hasData)('both files are drawn, and a picked element of the second 
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: at ? 'Add a model' : 'Open file' }).first().click();
     await (await chooser).setFiles(join(dataFolder, file));
-    await expect.poll(() => page.evaluate(() => halvynApp.models.length), PATIENT).toBe(at + 1);
+    await expect.poll(() => page.evaluate(() => halvynApp.models.length)).toBe(at + 1);
     // the report on the first file would lie over the view
     if (!at) await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();
   }
@@ -36,6 +35,6 @@ test.skipIf(!hasData)('both files are drawn, and a picked element of the second 
     return { first, at: viewer.screenOf(model.keyBase + first)! };
   });
   await page.mouse.click(slab.at.x, slab.at.y);
-  await expect.poll(() => page.locator('.properties').innerText(), PATIENT).toContain(`#${slab.first}`);
+  await expect.poll(() => page.locator('.properties').innerText()).toContain(`#${slab.first}`);
   expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name))).toEqual(['Ifc2x3_Duplex_Architecture.ifc']);
-}, 120_000);
+});

@@ -78,7 +78,7 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   // the page is lost: the next one offers the model as it was
   const { text } = await app.info();
   await expect.poll(() => page.getByRole('img', { name: 'Not saved yet' }).count()).toBe(1);
-  await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.copied()), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.copied())).toBe(true);
   await page.close({ runBeforeUnload: false });
   const next = await app.context.newPage();
   await next.goto(page.url());

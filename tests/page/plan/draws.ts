@@ -4,17 +4,23 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { command, openApp, type AppOptions, type AppPage } from '../harness';
+import { command, idle, openApp, type AppOptions, type AppPage } from '../harness';
 
 export interface Drawing extends AppPage {
   file: string;
   to(x: number, y: number): Promise<void>;
   click(x: number, y: number): Promise<void>;
+  /// Brings a part of the plan into sight.
+  see(box?: { x0: number; y0: number; x1: number; y1: number }): Promise<void>;
   drag(from: [x: number, y: number], to: [x: number, y: number]): Promise<void>;
   /// Types a length beside the pointer.
   type(text: string): Promise<void>;
   press(keys: string): Promise<void>;
   tool(name: string): Promise<void>;
+  /// Runs a command by its id, and waits until its tool is in hand or its dialog is open.
+  run(id: string): Promise<void>;
+  /// Waits until everything asked for is done and shown.
+  idle(): Promise<void>;
   /// What plan, 3D view and room schedule say at this moment.
   said(): Promise<Said>;
 }
@@ -75,28 +81,27 @@ export async function draw(file: string, options: AppOptions = {}): Promise<Draw
 /// The same in an application where a model is being opened already.
 export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, {
-    timeout: 50_000,
-  });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level);
 
-  const at = (x: number, y: number) =>
-    page.evaluate(([px, py]) => {
+  const done = () => idle(page);
+  const at = async (x: number, y: number, inSight = false) => {
+    await idle(page, 'input');
+    return page.evaluate(([px, py, needed]) => {
       const { pv } = halvynApp.ST.modelUi!.kit;
-      const { left, top } = pv.element.getBoundingClientRect();
+      const { left, top, width, height } = pv.element.getBoundingClientRect();
       const [sx, sy] = pv.toScreen([px, py]);
+      if (needed && (sx < 0 || sy < 0 || sx > width || sy > height)) throw new Error(`${px}, ${py} is out of sight: show that part of the plan first.`);
       return [left + sx, top + sy] as const;
-    }, [x, y] as const);
-  const idle = async () => {
-    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
-    // the frame that shows it
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+    }, [x, y, inSight] as const);
   };
   const to = async (x: number, y: number, steps = 1) => page.mouse.move(...(await at(x, y)), { steps });
   const press = async (keys: string) => {
+    await idle(page, 'input');
     await page.keyboard.press(keys);
-    await idle();
+    await done();
   };
 
+  await done();
   await to(0, 0);
   return {
     ...app,
@@ -104,24 +109,31 @@ export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
     to,
     press,
     async click(x, y) {
-      await to(x, y);
-      await page.mouse.click(...(await at(x, y)));
-      await idle();
+      await page.mouse.click(...(await at(x, y, true)));
+      await done();
     },
+    see: (box = { x0: -3000, y0: -3000, x1: 12_000, y1: 9000 }) => page.evaluate((to) => halvynApp.ST.modelUi!.kit.pv.fit(to), box),
     async drag(from, target) {
       await to(...from);
       await page.mouse.down();
       await to(...target, 6);
       await page.mouse.up();
-      await idle();
+      await done();
     },
     async type(text) {
+      await idle(page, 'input');
       await page.keyboard.type(text);
       await press('Enter');
     },
     async tool(name) {
       await command(page, name);
+      await done();
     },
+    async run(id) {
+      await page.evaluate((command) => void halvynApp.commands.execute(command), id);
+      await done();
+    },
+    idle: done,
     said: () =>
       page.evaluate(() => {
         const { kit } = halvynApp.ST.modelUi!;

@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('a pasted list of rooms is held against the sample house', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('check.brief'));
   const list = page.getByRole('textbox', { name: 'Rooms with number and size in m²' });
   await list.click();
@@ -28,4 +28,4 @@ test('a pasted list of rooms is held against the sample house', async () => {
   await app.look('brief');
   await page.evaluate(() => halvynApp.commands.execute('edit.undo'));
   await expect.poll(() => page.getByText('The budget is').isVisible()).toBe(false);
-}, 120_000);
+});

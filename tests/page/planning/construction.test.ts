@@ -8,7 +8,7 @@ import { start } from '../app/start';
 test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on the day that is picked', async () => {
   const app = await start({ files: [join(dataFolder, 'models/ifc4x3/construction-scheduling-task.ifc')] });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('check.construction'));
   await page.getByText('Wall #2').first().waitFor();
 
@@ -46,7 +46,7 @@ test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on
   await page.getByText('This schedule is not kept in the project yet.').waitFor({ state: 'detached' });
   expect(await names()).toHaveLength(5);
   await page.getByRole('button', { name: 'Play' }).click();
-  await expect.poll(() => page.getByRole('button', { name: 'Play' }).count(), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => page.getByRole('button', { name: 'Play' }).count()).toBe(1);
 
   // a task that needs more than there is
   await page.getByLabel('What Wall #2 needs').click();
@@ -56,33 +56,34 @@ test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on
   await page.getByRole('menuitem', { name: 'Resources…' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText(/^Crane: 2 needed, 1 there, 2010-09-22 to 2010-09-22/).waitFor();
-}, 120_000);
+});
 
 test.skipIf(!hasData)('the film of the schedule plays, and its last picture shows the whole building', async () => {
   const app = await start({ files: [join(dataFolder, 'models/ifc4x3/construction-scheduling-task.ifc')] });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.cur() && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('check.construction'));
   await page.getByText('Wall #2').first().waitFor();
   await page.evaluate(() => void Object.assign(halvynApp.host, { download: (data: Blob, name: string) => Promise.resolve(Object.assign(window, { savedFilm: data }) && name) }));
   await page.getByRole('button', { name: 'Film the building going up' }).click();
-  await page.getByText(/is saved\.$/).first().waitFor({ timeout: 60_000 });
+  await page.getByText(/is saved\.$/).first().waitFor();
   /// How much of the film's first picture is another one at its end.
-  const [length, changed] = await page.evaluate(async () => {
+  const length = await page.evaluate(async () => {
     const film = (window as unknown as { savedFilm: Blob }).savedFilm;
     const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(film), muted: true });
     await new Promise((resolve) => (video.onloadeddata = resolve));
-    const look = async (at: number) => {
-      video.currentTime = at;
-      await new Promise((resolve) => (video.onseeked = resolve));
+    const look = () => {
       const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 });
       const context = canvas.getContext('2d')!;
       context.drawImage(video, 0, 0, 64, 64);
       return context.getImageData(0, 0, 64, 64).data;
     };
-    const [first, last] = [await look(0), await look(1000)];
-    return [film.size, first.filter((value, i) => Math.abs(value - last[i]) > 16).length / first.length];
+    const first = look();
+    video.currentTime = 1000;
+    Object.assign(window, { filmChanged: () => look().filter((value, i) => Math.abs(value - first[i]) > 16).length / first.length });
+    return film.size;
   });
   expect(length).toBeGreaterThan(5000);
-  expect(changed).toBeGreaterThan(0.003); // the building is small in it
-}, 120_000);
+  // its end comes a moment after it was asked for; the building is small in it
+  await expect.poll(() => page.evaluate(() => (window as unknown as { filmChanged(): number }).filmChanged())).toBeGreaterThan(0.003);
+});

@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('a window is tagged, measured on site and bought, and stands in the lists', async () => {
   const app = await start({ path: '?sample=house', desktop: false });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => void halvynApp.commands.execute('model.tags'));
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: 'Add' }).click();
@@ -73,4 +73,4 @@ test('a window is tagged, measured on site and bought, and stands in the lists',
   await page.getByLabel('Part of Architect in Architecture').selectOption('R');
   await expect.poll(() => page.getByLabel('Part of Architect in Architecture').inputValue()).toBe('R');
   await app.look('responsibilities');
-}, 120_000);
+});

@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('hours are kept in the browser', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
-  const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await ready();
   const open = () => page.evaluate(() => void halvynApp.commands.execute('check.hours'));
   await open();
@@ -28,4 +28,4 @@ test('hours are kept in the browser', async () => {
   await ready();
   await open();
   await expect.poll(() => used.innerText()).toBe('2.5');
-}, 120_000);
+});

@@ -36,4 +36,4 @@ test('a sheet that is issued is issued in the list of deliverables, and one undo
   await press('Control+z');
   await expect.poll(told).toEqual(['Not started', '']);
   expect(await issues()).toEqual(['']);
-}, 120_000);
+});

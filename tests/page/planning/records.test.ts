@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('a site instruction is about the elements that are selected', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => {
     const { model } = halvynApp.cur()!;
     const [wall] = [...model.classOf].find(([, cls]) => /^IfcWall/.test(cls))!;
@@ -28,4 +28,4 @@ test('a site instruction is about the elements that are selected', async () => {
   await page.getByLabel('State: SI-1').selectOption('closed');
   await expect.poll(() => page.getByText('Fill the gap (Closed)').count()).toBe(1);
   expect(await page.getByRole('textbox', { name: 'Costs: SI-1' }).inputValue()).toBe('200 EUR');
-}, 120_000);
+});

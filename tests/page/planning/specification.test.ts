@@ -6,7 +6,7 @@ import { start } from '../app/start';
 test('words beside the facts of a kind stay in the project', async () => {
   const app = await start({ path: '?sample=house' });
   const { page } = app;
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   const open = () => page.evaluate(() => void halvynApp.commands.execute('model.specification'));
   await open();
   const words = page.locator('.specification textarea').first();
@@ -23,4 +23,4 @@ test('words beside the facts of a kind stay in the project', async () => {
   await open();
   await expect.poll(() => words.inputValue()).toBe('Fair-faced on both sides.');
   await page.getByText('Details: Foot of the wall (D-12)').waitFor();
-}, 120_000);
+});

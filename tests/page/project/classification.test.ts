@@ -6,8 +6,6 @@ import { command } from '../harness';
 import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
-const PATIENT = { timeout: 40_000 };
-
 test.skipIf(!hasData)('a code is shown, changed by what the table offers, and undone; schedules get a column', async () => {
   const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
   const { page } = app;
@@ -34,14 +32,14 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
     halvynApp.select([model.keyBase + 60014]); // the couch, which has a code
   });
   const code = page.getByLabel('UniFormat', { exact: true });
-  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020200');
+  await expect.poll(() => code.inputValue()).toBe('E2020200');
   await code.fill('movable');
   await app.look('classify-hits');
   await page.getByRole('button', { name: 'E2020 Movable furnishings' }).click();
-  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020');
+  await expect.poll(() => code.inputValue()).toBe('E2020');
   await app.look('classify-code');
   await page.keyboard.press('Control+z');
-  await expect.poll(() => code.inputValue(), PATIENT).toBe('E2020200');
+  await expect.poll(() => code.inputValue()).toBe('E2020200');
 
   await page.evaluate(() => void halvynApp.ST.schedules?.open('walls'));
   await page.getByRole('columnheader', { name: 'UniFormat' }).waitFor();
@@ -49,7 +47,7 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
 
   // an assistant proposes codes, and the person decides
   await page.evaluate(() => halvynApp.host.control!.configure!({ enabled: true, groups: ['read', 'suggest'] }));
-  await expect.poll(() => page.evaluate(() => halvynApp.host.control!.list!().some(({ name }) => name === 'classify_propose')), PATIENT).toBe(true);
+  await expect.poll(() => page.evaluate(() => halvynApp.host.control!.list!().some(({ name }) => name === 'classify_propose'))).toBe(true);
   await page.evaluate(async () => {
     const entry = halvynApp.cur()!;
     const file = entry.ifc.api.file(entry.ifc.mid);
@@ -65,5 +63,5 @@ test.skipIf(!hasData)('a code is shown, changed by what the table offers, and un
   await proposed.first().getByRole('button', { name: /^Decline/ }).click();
   await expect.poll(() => proposed.count()).toBe(2);
   await dialog.getByRole('button', { name: 'Accept all' }).click();
-  await expect.poll(() => proposed.count(), PATIENT).toBe(0);
+  await expect.poll(() => proposed.count()).toBe(0);
 });

@@ -40,7 +40,7 @@ test('four rooms are heated from one manifold', async () => {
   for (const [x, y] of [[1500, 2000], [1500, 6000], [7000, 2000], [7000, 6000]] as const) await click(x, y);
   await look('floorheat-picked');
   await page.keyboard.press('Enter');
-  await expect.poll(async () => lengths(await page.evaluate(text)).length, { timeout: 30_000 }).toBe(4);
+  await expect.poll(async () => lengths(await page.evaluate(text)).length).toBe(4);
   for (const mm of lengths(await page.evaluate(text))) expect(mm).toBeLessThan(100_000);
   expect(clashes(await page.evaluate(text))).toBe(0);
   // a room that is picked once more is laid again, here closer, and keeps clear of the others
@@ -49,7 +49,7 @@ test('four rooms are heated from one manifold', async () => {
   await page.keyboard.press('Enter');
   await click(1500, 2000);
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length), { timeout: 30_000 }).toBe(first + 1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(first + 1);
   expect(lengths(await page.evaluate(text))).toHaveLength(4);
   expect(clashes(await page.evaluate(text))).toBe(0);
   expect([...(await page.evaluate(text)).matchAll(/'SpacingMm',\$,IFCREAL\((\d+)/g)].map(([, mm]) => mm).sort()).toEqual(['150', '200', '200', '200']);

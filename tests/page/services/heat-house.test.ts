@@ -14,6 +14,6 @@ test('the living room of the sample house is heated from a manifold in the hall'
   await page.waitForFunction(() => halvynApp.ST.modelUi!.kit.S.tool === 'floorheat' && !halvynApp.ST.modelUi!.kit.S.reloading);
   await click(2000, 2000);
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.evaluate(() => [...new TextDecoder().decode(halvynApp.ST.editor!.api.file(halvynApp.ST.editor!.mid!).save()).matchAll(/'PointsMm'/g)].length), { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => page.evaluate(() => [...new TextDecoder().decode(halvynApp.ST.editor!.api.file(halvynApp.ST.editor!.mid!).save()).matchAll(/'PointsMm'/g)].length)).toBe(2);
   await look('heat-house');
 });

@@ -37,7 +37,7 @@ test('a pipe with two bends and another one that ends on it', async () => {
   await look('pipe-picked');
   await properties.getByRole('combobox', { name: 'Size' }).selectOption('2');
   await expect.poll(async () => (await text(app)).includes(`IFCCIRCLEHOLLOWPROFILEDEF(.AREA.,'2"'`)).toBe(true);
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await app.idle();
   await page.evaluate(() => {
     halvynApp.ST.modelUi!.kit.pv.fit({ x0: 2200, y0: 1000, x1: 5600, y1: 5000 });
     const { viewer, model } = halvynApp.ST;
@@ -64,6 +64,6 @@ test('a pipe with two bends and another one that ends on it', async () => {
   await again.page.getByRole('tab', { name: 'Check', exact: true }).first().click();
   await command(again.page, 'Clashes');
   await again.page.getByRole('button', { name: 'Find clashes' }).click();
-  await expect.poll(() => again.page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem').count(), { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(() => again.page.getByRole('list', { name: 'Clashes', exact: true }).getByRole('listitem').count()).toBeGreaterThan(0);
   await again.look('pipe-clashes');
 });

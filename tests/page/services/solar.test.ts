@@ -49,7 +49,7 @@ test('a roof carries modules, and a tower to its south takes light from them', a
     await press('Enter');
   }
   await rectangle(2000, -9000, 8000, -4000);
-  await expect.poll(kwh, { timeout: 30_000 }).toBeLessThan(0.9 * free);
+  await expect.poll(kwh).toBeLessThan(0.9 * free);
   await look('solar-tower');
   await page.getByRole('tab', { name: 'Ground floor' }).first().click();
 

@@ -11,7 +11,7 @@ import { given } from './given';
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
 test('a drawing set is made in one step, with sections and dimensions, and holds each view once', async () => {
-  const { page, look, press } = await draw(house);
+  const { page, look, press, idle } = await draw(house);
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   const make = async () => {
     await command(page, 'Drawing set …');
@@ -30,7 +30,7 @@ test('a drawing set is made in one step, with sections and dimensions, and holds
   for (const [format, read] of [['dxf', (file: Buffer) => readDxfModel(file.toString())], ['dwg', (file: Buffer) => readDwg(file)]] as const) {
     await sets.getByLabel('Format').selectOption(format);
     const model = read(await given(page, () => sets.getByRole('button', { name: 'Write the set' }).click()));
-    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+    await idle();
     expect(model.layouts).toHaveLength(14);
     const space = model.blocks.find(({ name }) => /^\*model_space$/i.test(name))!;
     walls.push(space.entities.flatMap((entity) => (entity.layer === 'Walls' && entity.type === 'LWPOLYLINE' ? entity.vertices.map(({ x, y }) => corner([x, y])) : [])));

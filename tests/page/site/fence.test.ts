@@ -27,7 +27,7 @@ test('a fence on a slope', async () => {
   await press('Escape');
   await press('Escape');
   await click(-8000, 4500);
-  await page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
+  await page.getByText('Gate 1, width').waitFor();
 
   // the western piece bows out
   await app.drag([-8000, 3000], [-11_000, 3000]);
@@ -56,5 +56,5 @@ test('a fence on a slope', async () => {
   const again = await draw(file);
   await see(again);
   await again.click(4500, -8000);
-  await again.page.getByText('Gate 1, width').waitFor({ timeout: 20_000 });
+  await again.page.getByText('Gate 1, width').waitFor();
 });

@@ -14,7 +14,7 @@ test('a site comes from another application and is kept in step with it', async 
   const app = await draw(file);
   const { page, press } = app;
   const ground = () => heightIn(app, 0, 0);
-  await expect.poll(ground, { timeout: 30_000 }).toBe(0);
+  await expect.poll(ground).toBe(0);
   expect(await page.evaluate(() => halvynApp.cur()!.model.storeys.length)).toBe(1);
 
   const next = sitePackage({ rev: 2, lift: 0.5, objects: [{ id: 'region:pond', kind: 'region', name: 'Pond', data: { use: 'water', depth: 1, ring: [[356_275, 5_645_400], [356_285, 5_645_400], [356_280, 5_645_410]] } }] });

@@ -64,7 +64,7 @@ test('the sample house stands on a slope', async () => {
   await page.getByRole('treeitem', { name: /^Sections/ }).click();
   await click(5000, -12_000);
   await click(5000, 20_000);
-  await page.waitForTimeout(1500);
+  await app.idle();
   await app.look('terrain-section');
 
   await press('Control+s');

@@ -6,7 +6,7 @@ import { start } from '../app/start';
 
 test('a house in wind, shaken and under water', async () => {
   const { page, look } = await start({ path: '?sample=house' });
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await command(page, 'Hazards', 'Structure');
   const panel = page.locator('.hazard');
   await panel.getByRole('button', { name: 'Run' }).click();

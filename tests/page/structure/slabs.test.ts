@@ -6,7 +6,7 @@ import { start } from '../app/start';
 
 test('floors carry a load to the walls', async () => {
   const { page, look } = await start({ path: '?sample=house' });
-  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy, null, { timeout: 50_000 });
+  await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await command(page, 'Analysis', 'Structure');
   const panel = page.locator('.frame-analysis');
   await panel.getByText('Supports and connections').click();

@@ -8,8 +8,7 @@ import { draw } from '../plan/draws';
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
 test('a picture stands behind an elevation, scaled and moved there, is printed, and a screenshot is pasted under a plan', async () => {
-  const { page, look, press } = await draw(house);
-  page.setDefaultTimeout(15_000);
+  const { page, look, press, idle } = await draw(house);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(800, 600);
@@ -41,7 +40,7 @@ test('a picture stands behind an elevation, scaled and moved there, is printed, 
     return [px, py];
   };
   await page.evaluate(() => halvynApp.ST.openViews!.openByKey('elevation:south'));
-  await page.waitForFunction(() => !halvynApp.ST.busy && halvynApp.ST.drawing!.frame && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
+  await idle();
   await command(page, 'Plan to trace', 'File');
   await expect.poll(pictures).toHaveLength(1);
   const [first] = await pictures();

@@ -5,11 +5,7 @@ import { expect, test } from 'vitest';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a window is dragged up in the south elevation, and a column follows the level that its top was put on', async () => {
-  const { page, file, click: inPlan, press, look } = await draw(await emptyHouse());
-  const run = async (id: string) => {
-    await page.evaluate((command) => void halvynApp.commands.execute(command), id);
-    await page.waitForFunction(() => halvynApp.tool);
-  };
+  const { page, file, click: inPlan, press, look, run, idle } = await draw(await emptyHouse());
   await page.evaluate(() => halvynApp.stage.show('plan'));
   await run('wall.draw');
   for (const [x, y] of [[0, 0], [8000, 0], [8000, 5000], [0, 5000], [0, 0]]) await inPlan(x, y);
@@ -22,10 +18,6 @@ test('a window is dragged up in the south elevation, and a column follows the le
   await inPlan(6000, -1500);
   await press('Escape');
 
-  const idle = async () => {
-    await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading && halvynApp.ST.drawing!.frame && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
-    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
-  };
   const at = (x: number, y: number) =>
     page.evaluate(([px, py]) => {
       const canvas = halvynApp.ST.drawing!.canvas!;
@@ -90,7 +82,7 @@ test('a window is dragged up in the south elevation, and a column follows the le
 
   await run('window.place');
   const button = page.locator('.ribbon').getByRole('button', { name: 'Window', exact: true }).first();
-  await expect.poll(() => button.getAttribute('aria-pressed'), { timeout: 3000 }).toBe('true');
+  await expect.poll(() => button.getAttribute('aria-pressed')).toBe('true');
   await click(3000, 1200); // where one is already
   expect((await openings()).length).toBe(1);
   await click(5000, 600);

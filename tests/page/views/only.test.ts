@@ -8,7 +8,7 @@ import { draw } from '../plan/draws';
 const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', import.meta.url));
 
 test('a print of a view with annotations only has all of it or what shows; an elevation is picked by a box; rooms are coloured by area; sizes are typed in 3D', async () => {
-  const { page, press } = await draw(house);
+  const { page, press, idle } = await draw(house);
   await command(page, 'Annotations only', 'Annotate');
   await page.locator('.anno-only').waitFor();
   const printed = async (answer: string) => {
@@ -24,7 +24,7 @@ test('a print of a view with annotations only has all of it or what shows; an el
   expect(await printed('Print the whole view')).toContain('Kitchen');
 
   await page.evaluate(() => halvynApp.ST.openViews!.openByKey('elevation:south'));
-  await page.waitForFunction(() => !halvynApp.ST.busy && halvynApp.ST.drawing!.frame && !halvynApp.ST.drawing!.canvas!.element.matches('.waits'));
+  await idle();
   const corners = await page.evaluate(() => {
     const { canvas, view } = halvynApp.ST.drawing!;
     const { left, top } = canvas!.element.getBoundingClientRect();

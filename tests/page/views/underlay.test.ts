@@ -8,7 +8,6 @@ const house = fileURLToPath(new URL('../../../bim/app/sample/sample-house.ifc', 
 
 test('a ceiling plan lies under a plan, moved and turned, and can be drawn on', async () => {
   const { page, look, press, tool } = await draw(house);
-  page.setDefaultTimeout(15_000);
   const set = async (fill: () => Promise<unknown>) => {
     await page.locator('[data-pb-plan]').filter({ hasText: 'Ground floor' }).first().click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'View range and look…', exact: true }).click();

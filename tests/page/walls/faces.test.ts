@@ -13,7 +13,6 @@ const onFace = ({ page }: Drawing, x: number, y: number) =>
     return [at.x, at.y] as const;
   }, [x, y] as const);
 
-const settled = ({ page }: Drawing) => page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading && new Promise((resolve) => setTimeout(() => resolve(true), 60)));
 
 async function dragFace(app: Drawing, from: [number, number], to: [number, number]) {
   const { mouse } = app.page;
@@ -21,7 +20,7 @@ async function dragFace(app: Drawing, from: [number, number], to: [number, numbe
   await mouse.down();
   await mouse.move(...(await onFace(app, ...to)), { steps: 4 });
   await mouse.up();
-  await settled(app);
+  await app.idle();
 }
 
 test('a wall gets a gable from its side, and its window is moved and made wider', async () => {
@@ -47,7 +46,7 @@ test('a wall gets a gable from its side, and its window is moved and made wider'
   await page.evaluate(() => void halvynApp.commands.execute('wall.face'));
   await page.locator('.face-canvas').waitFor();
   await page.mouse.dblclick(...(await onFace(app, 2000, high)));
-  await settled(app);
+  await app.idle();
   await dragFace(app, [2000, high], [2000, high + 1000]);
   const { top } = await state();
   expect(top?.map(([s, z]) => [Math.round(s / 50) * 50, Math.round((z - high) / 50) * 50])).toEqual([[0, 0], [2000, 1000], [4000, 0]]);
@@ -84,7 +83,7 @@ test('a curtain wall gets a transom where it is clicked', async () => {
     return [linesU, linesV].map((list: { at: number; m: boolean }[]) => list.map(({ at, m }) => `${Math.round(at / 50) * 50}${m ? '' : ' bare'}`));
   });
   await page.mouse.dblclick(...(await onFace(app, 1800, 900)));
-  await settled(app);
+  await app.idle();
   expect(await lines()).toEqual([['1200', '2400', '3600'], ['900']]);
   await dragFace(app, [1200, 2000], [1500, 2000]);
   expect((await lines())[0]).toEqual(['1500', '2400', '3600']);

@@ -11,7 +11,7 @@ import { startInMetres } from './start';
 test('checked, issued, changed and issued again', async () => {
   const opened = await startInMetres({ path: '?sample=house' });
   const { page } = opened;
-  const { click, drag, press, type } = await drawIn(opened);
+  const { click, drag, press, type, idle } = await drawIn(opened);
   const leave = async () => {
     await press('Escape');
     await press('Escape');
@@ -36,7 +36,7 @@ test('checked, issued, changed and issued again', async () => {
   await sets.getByLabel('Written as').selectOption('cad');
   await sets.getByLabel('Format').selectOption('dwg');
   expect(readDwg(await given(page, () => write.click())).layouts.length).toBeGreaterThan(9);
-  await page.waitForFunction(() => !halvynApp.ST.busy && !halvynApp.ST.modelUi!.kit.S.reloading);
+  await idle();
   await sets.getByRole('button', { name: 'Close' }).last().click();
 
   const issues = page.getByRole('dialog', { name: 'Issued sheets' });

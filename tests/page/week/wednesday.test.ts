@@ -1,8 +1,8 @@
 /// Wednesday: water, heating and electricity go into the house, a beam is checked, the clashes are settled, and a
 /// colleague joins and draws along.
 
-import { expect, onTestFinished, test } from 'vitest';
-import { command } from '../harness';
+import { expect, test } from 'vitest';
+import { command, newPerson } from '../harness';
 import { drawIn } from '../plan/draws';
 import { startInMetres } from './start';
 
@@ -79,9 +79,7 @@ test('services, a beam, clashes and a colleague', async () => {
   await page.keyboard.type('Anna');
   await page.getByRole('button', { name: 'Share the model' }).click();
   const link = await page.getByLabel('Invite link').inputValue();
-  const context = await page.context().browser()!.newContext({ viewport: { width: 1024, height: 700 }, reducedMotion: 'reduce' });
-  context.setDefaultTimeout(90_000);
-  onTestFinished(() => context.close());
+  const context = await newPerson([1024, 700]);
   const guest = await context.newPage();
   guest.on('pageerror', (error) => opened.errors.push(String(error.stack)));
   await guest.goto(link);
