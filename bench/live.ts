@@ -1,8 +1,10 @@
 /// What working together costs: how long an edit takes to reach everybody, against the fifth of a second in which it
-/// still seems to come at once; and how long it takes to join, against opening the same file.
+/// still seems to come at once; and how long it takes to join, against sending the same file packed: packing,
+/// unpacking and opening it.
 
 import { IfcAPI } from '../bim/ifc/engine';
 import { liveRoom, type Person, until } from '../bim/live/live-room';
+import { packHere } from '../bim/live/pieces';
 import { manyWalls } from './edit';
 
 const AT_ONCE = 200; // ms
@@ -22,7 +24,7 @@ export default async function live(): Promise<Record<string, number>> {
       await until(() => room.people.every((person) => nameOf(person) === name));
       times.push(performance.now() - start);
     }
-    return times.toSorted((a, b) => a - b)[ROUNDS >> 1];
+    return middle(times);
   };
   while (room.people.length < PEOPLE) {
     await room.join(`Person ${room.people.length}`);
@@ -34,15 +36,23 @@ export default async function live(): Promise<Record<string, number>> {
   const bytes = manyWalls(50 * MB);
   const api = new IfcAPI();
   await api.Init({ booleanKernel: false });
-  const opening = performance.now();
-  api.OpenModel(bytes);
-  const opened = performance.now();
+  const sending = performance.now();
+  const packed = await packHere({ way: 'deflate', bytes, most: Infinity });
+  api.OpenModel(await packHere({ way: 'inflate', bytes: packed, most: Infinity }));
+  const sent = performance.now() - sending;
   const large = await liveRoom(undefined, bytes);
-  const joining = performance.now();
-  await large.join('Ben');
-  ratios['joining with 50 MB, against opening them'] = (performance.now() - joining) / (opened - opening);
+  const joining: number[] = [];
+  for (const name of ['Ben', 'Cleo', 'Dan']) {
+    large.host.editor.setAttribute(120, 'Name', name); // another state of the model, which is sent anew
+    const start = performance.now();
+    await large.join(name);
+    joining.push(performance.now() - start);
+  }
+  ratios['joining with 50 MB, against packing, unpacking and opening them'] = middle(joining) / sent;
   large.close();
   return ratios;
 }
+
+const middle = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1];
 
 const nameOf = ({ editor }: Person) => editor.api.file(editor.mid!).attr(30, 'Name');

@@ -7,9 +7,10 @@
 import { CLOSED } from '../../base/live-relay';
 import { parseCode, parseLinkSecret } from './keys/codes';
 import { joinerHandshake, type JoinerHandshake, type Secret } from './keys/handshake';
-import { joined, KeyError, type SealedSession } from './keys/sealed';
+import { KeyError, type SealedSession } from './keys/sealed';
 import { bytesOf, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type Rejoin, type Role, whole } from './messages';
 import { type Op, readOps, touchedBy } from './operations';
+import { Arriving, type InPieces, inPieces } from './pieces';
 import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
 import type { MakeTransport, Transport } from './transport';
 import { Versions } from './versions';
@@ -151,7 +152,7 @@ export class LiveClient {
   private waits = false; // for the model
   private opening = false; // the application takes it
   private packedModel: PackedModel | null = null; // as it was last sent to somebody
-  private pieces: Promise<Uint8Array>[] = [];
+  private arriving: Arriving | null = null;
   private readonly asked = new Map<number, number>(); // who waits for the model to which of their requests
   private inbox: Incoming[] = [];
   private flushing = false;
@@ -245,7 +246,7 @@ export class LiveClient {
     if (code === CLOSED.wrong && (!rejoin || ++this.refusedBack >= REFUSED_BACK)) return this.finish(rejoin ? 'over' : 'wrong-code');
     if (code === CLOSED.full) return this.finish('full');
     if (!rejoin && code === CLOSED.nobody && ++this.tries >= TRIES) return this.finish('nobody');
-    this.pieces = [];
+    this.arriving = null;
     this.become(rejoin ? 'reconnecting' : 'connecting');
     const wait = Math.min(LONGEST_WAIT, 200 * 2 ** Math.min(this.tries++, 5));
     this.timers.after(wait, () => !this.connection && this.connect());
@@ -431,22 +432,18 @@ export class LiveClient {
   }
 
   private async receive(b: Envelope['b']): Promise<void> {
-    const [i, of] = [whole(b.i), whole(b.of)];
-    if (!this.waits || i !== this.pieces.length) return;
-    const data = bytesOf(b.data);
-    // read while the next ones are on their way
-    const piece = b.enc === 'deflate' ? inflate(data) : Promise.resolve(data);
-    piece.catch(() => {}); // told below
-    this.pieces.push(piece);
-    this.emit('receiving', this.pieces.length / of);
-    if (this.pieces.length < of) return;
-    const { pieces } = this;
-    this.pieces = [];
-    this.q = whole(b.q);
-    this.hasModel = this.opening = true;
-    this.waits = false;
+    if (!this.waits || whole(b.i) !== (this.arriving?.count ?? 0)) return;
     try {
-      await this.adapter.load({ name: plain(b.name), bytes: joined(await Promise.all(pieces)) });
+      const arriving = (this.arriving ??= new Arriving(whole(b.size), plain(b.enc)));
+      arriving.add(bytesOf(b.data));
+      this.send(TAG.got, {});
+      this.emit('receiving', arriving.count / arriving.of);
+      if (arriving.count < arriving.of) return;
+      this.arriving = null;
+      this.q = whole(b.q);
+      this.hasModel = this.opening = true;
+      this.waits = false;
+      await this.adapter.load({ name: plain(b.name), bytes: await arriving.whole() });
     } catch (error) {
       console.error(error);
       return this.finish('no-model');
@@ -631,12 +628,12 @@ export class LiveClient {
   /// Sends the model to somebody in pieces, the first before the last are ready.
   private async makeSnapshot(wantedBy: number, s: number): Promise<void> {
     this.asked.set(wantedBy, s);
-    const { q, name, enc, pieces } = this.snapshotNow();
+    const { q, name, enc, size, pieces } = this.snapshotNow();
     const of = pieces.length;
     for (let i = 0; i < of; i++) {
       const data = await pieces[i]();
       if (this.asked.get(wantedBy) !== s || this.ended) return; // they came anew, and get it anew
-      this.send(TAG.snap, { for: wantedBy, s, q, i, of, name, enc, data });
+      this.send(TAG.snap, { for: wantedBy, s, q, i, of, name, enc, size, data });
     }
   }
 
@@ -657,55 +654,7 @@ export class LiveClient {
   }
 }
 
-interface PackedModel {
+interface PackedModel extends InPieces {
   q: number; // the last commit in it
   name: string;
-  enc: string;
-  pieces: (() => Promise<Uint8Array>)[]; // to be taken one after the other
-}
-
-const PIECE = 4 << 20; // bytes of the file
-const AT_ONCE = 4;
-
-/// A file in pieces of their own. Some are made ahead of the one that is asked for, beside each other.
-function inPieces(bytes: Uint8Array): Pick<PackedModel, 'enc' | 'pieces'> {
-  const enc = bytes.length > 65_536 && typeof CompressionStream === 'function' ? 'deflate' : '';
-  const of = Math.max(1, Math.ceil(bytes.length / PIECE));
-  const made: Promise<Uint8Array>[] = [];
-  let left: Uint8Array | null = bytes;
-  const makeTo = (end: number) => {
-    while (left && made.length < end) {
-      const piece = left.subarray(made.length * PIECE, (made.length + 1) * PIECE);
-      made.push(enc ? through(piece, new CompressionStream('deflate')) : Promise.resolve(piece));
-      if (made.length === of) left = null;
-    }
-  };
-  const pieces = Array.from({ length: of }, (_, i) => () => {
-    makeTo(Math.min(of, i + AT_ONCE));
-    return made[i];
-  });
-  return { enc, pieces };
-}
-
-const stream = (bytes: Uint8Array) =>
-  new ReadableStream<BufferSource>({
-    start(to) {
-      to.enqueue(bytes as Uint8Array<ArrayBuffer>);
-      to.close();
-    },
-  });
-
-const through = async (bytes: Uint8Array, way: CompressionStream): Promise<Uint8Array> => new Uint8Array(await new Response(stream(bytes).pipeThrough(way)).arrayBuffer());
-
-/// Stops at the size of a piece: a few bytes can stand for very many.
-async function inflate(bytes: Uint8Array): Promise<Uint8Array> {
-  const reader = stream(bytes).pipeThrough(new DecompressionStream('deflate')).getReader();
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    size += part.value.length;
-    if (size > PIECE) throw new Error('live: a piece of the model is too large');
-    parts.push(part.value);
-  }
-  return joined(parts);
 }

@@ -1,7 +1,7 @@
 /// Everything that two ends of a live session must agree on and that is only a name or a number: the words of the
 /// key exchange, the tags of the messages, the limits. Whoever changes one raises `PROTOCOL`.
 
-export const PROTOCOL = 2;
+export const PROTOCOL = 3;
 
 /// What the ways into a session are called in the key exchange. What names the way follows the prefix.
 export const CONTEXT = {
@@ -46,6 +46,7 @@ export const TAG = {
   edit: 'edit',
   valid: 'valid',
   snap: 'snap',
+  got: 'got', // a piece of the model
   help: 'help', // a teacher begins or stops to work in a pupil's copy
   // from the host
   welcome: 'welcome',

@@ -8,7 +8,7 @@
 import { CLOSED } from '../../base/live-relay';
 import { hostHandshake, type HostHandshake } from './keys/handshake';
 import { KeyError, type SealedSession } from './keys/sealed';
-import { type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
+import { type Body, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
 import { type Op, readOps, touchedBy, type TouchedItem } from './operations';
 import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
 import { Versions } from './versions';
@@ -46,6 +46,8 @@ interface Member {
   presence: unknown;
   helper?: boolean;
   asked: number; // times that the model was asked for
+  coming: Body[]; // pieces of it that are to be sent
+  onWay: number; // pieces that have not been told to have arrived
 }
 
 interface Connection {
@@ -84,6 +86,7 @@ const MOST_LOGGED = 20_000; // commits
 const MOST_KEPT = 256 << 20; // bytes of them
 const LONGEST_PRESENCE = 65_536; // bytes
 const MOST_HANDED = 1000; // commits that another host gets: who is here has seen them
+const ON_WAY = 3; // pieces of the model
 const MOST_OPS = 200_000; // of one edit
 const CODE_TRIES = 10;
 
@@ -213,6 +216,8 @@ export class SessionHost {
       if (other !== member && other.presence && this.hears(member)) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
     }
     this.tell(member, 'here');
+    member.coming = [];
+    member.onWay = 0;
     if (!hasModel) this.toHost(TAG.want, { for: peer.c, s: ++member.asked });
     else if (member.ready) {
       for (const { q, bytes } of this.log) if (q > seen) this.raw(connection, bytes);
@@ -224,7 +229,7 @@ export class SessionHost {
     const c = this.members.size + 1;
     const kid = toB64url(crypto.getRandomValues(new Uint8Array(9)));
     const rejoin: Rejoin = { secret: crypto.getRandomValues(new Uint8Array(32)), context: CONTEXT.rejoin + kid, kid };
-    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null, asked: 0 };
+    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null, asked: 0, coming: [], onWay: 0 };
     this.members.set(c, member);
     this.ways.set(kid, { ...rejoin, role, member });
     this.giveIds(member);
@@ -311,7 +316,7 @@ export class SessionHost {
     session.log.push(...(log as SessionHost['log']));
     for (const { name, ...way } of ways as (Way & { name: string })[]) session.ways.set(name, way);
     for (const { refusals, ...each } of members as (Omit<Member, 'refusals'> & { refusals: { refusal: EditRefusal; keys: string[] }[] })[]) {
-      const member: Member = { ...each, connection: null, presence: null, asked: 0, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: new Set(keys) })) };
+      const member: Member = { ...each, connection: null, presence: null, asked: 0, coming: [], onWay: 0, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: new Set(keys) })) };
       session.members.set(member.peer.c, member);
       session.ways.set(member.rejoin.kid, { ...member.rejoin, role: member.peer.role, member });
     }
@@ -343,18 +348,33 @@ export class SessionHost {
       for (const other of this.members.values()) if (other !== member && this.hears(other)) this.to(other.connection, TAG.presence, { c: member.peer.c, r: member.presence });
       return;
     }
+    if (t === TAG.got) {
+      member.onWay = Math.max(0, member.onWay - 1);
+      return this.sendModel(member);
+    }
     if (t === TAG.valid && isHost) return this.verdict(whole(b.c), whole(b.n), b.ok === true);
     if (t === TAG.snap && isHost) return this.deliver(this.members.get(whole(b.for)), b);
   }
 
-  /// Passes a piece of the model on, and after the last one what was committed meanwhile.
-  private deliver(member: Member | undefined, { s, q, i, of, name, enc, data }: Envelope['b']): void {
-    const connection = member?.connection;
-    if (!member || !connection || member.ready || whole(s) !== member.asked) return;
-    this.to(connection, TAG.model, { q, i, of, name, enc, data });
-    if (this.options.copies || whole(i) + 1 < whole(of)) return;
-    member.ready = true;
-    for (const entry of this.log) if (entry.q > whole(q)) this.raw(connection, entry.bytes);
+  /// Takes a piece of the model for somebody. Few are on their way at once: on a slow line, what the others do must not
+  /// wait behind a whole file.
+  private deliver(member: Member | undefined, piece: Body): void {
+    if (!member || member.ready || whole(piece.s) !== member.asked) return;
+    member.coming.push(piece);
+    this.sendModel(member);
+  }
+
+  /// Passes pieces on, and after the last one what was committed meanwhile.
+  private sendModel(member: Member): void {
+    const { connection, coming } = member;
+    while (connection && coming.length && member.onWay < ON_WAY) {
+      const { q, i, of, name, enc, size, data } = coming.shift()!;
+      this.to(connection, TAG.model, { q, i, name, enc, size, data });
+      member.onWay++;
+      if (this.options.copies || whole(i) + 1 < whole(of)) continue;
+      member.ready = true;
+      for (const entry of this.log) if (entry.q > whole(q)) this.raw(connection, entry.bytes);
+    }
   }
 
   // ---- edits
