@@ -2,6 +2,9 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { HalvynContext } from '../core/state';
+import { writerOf } from '../core/writer-of';
+import { offerSchedules } from '../quantities/plan-schedules';
+import { partsSchedules } from './vault/parts-lists';
 
 export function install(app: HalvynContext): Dispose {
   const { t } = app;
@@ -18,6 +21,7 @@ export function install(app: HalvynContext): Dispose {
     app.ribbon.add({ id: 'live.share', group: 'project' }),
     app.commands.add({ id: 'vault.open', label: 'vault.title', tip: 'vault.tip', icon: 'folder-share', run: async () => (await import('./vault/vault-ui')).openVault(app) }),
     app.ribbon.add({ id: 'vault.open', group: 'project' }),
+    offerSchedules(app, (entry) => partsSchedules(writerOf(entry))),
   );
 }
 

@@ -5,7 +5,7 @@ import { refuse } from '../../base/refusal';
 import { op } from '../write/operation';
 import { freeName, line, listOf, parsed, readRows, recordOf, rowTexts, writeRows, type Stored } from '../write/rows';
 import type { ModelWriter } from '../write/writer';
-import { cleanSvgBlock, type SvgBlock } from './svg-block';
+import { askedBy, cleanSvgBlock, parseTitleSvg, type SvgBlock } from './svg-block';
 import type { BandBlock, TitleField } from './title-block';
 
 export interface FormatSpec {
@@ -78,6 +78,13 @@ function cleanFields(raw: unknown): TitleField[] {
     taken.add(own);
     return [{ key: own, label: line(label, 40), size: size === 'large' ? ('large' as const) : ('normal' as const) }];
   });
+}
+
+/// What a title block asks of each sheet, by key.
+export function askedOf(block: TitleBlock): string[] {
+  if (block.place !== 'svg') return block.fields.map(({ key }) => key);
+  const design = parseTitleSvg(block.svg);
+  return design ? askedBy(design) : [];
 }
 
 type Kind = 'format' | 'titleblock';

@@ -1,15 +1,12 @@
 /// Sheets: views laid out on paper with a title block, and their PDF. The editor is loaded when it is first opened.
 
 import { dispose, type Dispose } from '../../base/dispose';
-import { isMetric } from '../../shell/units/display';
 import type { AssistantControl } from '../core/assistant/control';
-import { displayUnit } from '../core/lengths';
 import { standardFor } from '../core/office/store';
 import type { HalvynContext } from '../core/state';
-import { naturally } from '../write/rows';
-import type { Sheet } from '../views/records/sheets';
 import type { SheetDesk } from './desk';
 import type { SheetEditor } from './editor/editor-ui';
+import { nextSheet } from './next-sheet';
 import { viewPictureTool } from './view-picture-tool';
 
 export function install(app: HalvynContext): Dispose {
@@ -136,14 +133,3 @@ export function install(app: HalvynContext): Dispose {
     }),
   );
 }
-
-/// A new sheet goes on from the last one: its paper, its title block and what that always says.
-function nextSheet(sheets: readonly Sheet[], office: string): Omit<Sheet, 'id'> {
-  const last = [...sheets].sort((a, b) => naturally(a.number, b.number)).at(-1);
-  const usual = office || (isMetric(displayUnit()) ? 'a3' : 'tabloid');
-  const { revision: _, date: __, ...fields } = last?.fields ?? {};
-  return { number: last ? after(last.number) : 'A-101', title: '', paper: last?.paper ?? usual, titleBlock: last?.titleBlock ?? 'strip', fields, views: [] };
-}
-
-/// "A-102" after "A-101".
-const after = (number: string): string => number.replace(/\d+$/, (digits) => String(Number(digits) + 1).padStart(digits.length, '0'));

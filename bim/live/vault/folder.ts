@@ -8,12 +8,16 @@ import { type HostFolder, writeStream } from '../../../shell/files/host-folder';
 export interface VaultFolder {
   readonly label: string;
   readonly exclusive: boolean; // whether `create` can be relied on
-  read(path: string): Promise<Uint8Array | null>;
-  write(path: string, bytes: Uint8Array): Promise<void>;
+  /// `stamped` is told which state of the file these bytes are.
+  read(path: string, stamped?: (stamp: string) => void): Promise<Uint8Array | null>;
+  /// With the stamp that the writer knows, it fails with the code "changed" when somebody else has written meanwhile.
+  write(path: string, bytes: Uint8Array, known?: string): Promise<void>;
   /// False when there is a file already.
   create(path: string, bytes: Uint8Array): Promise<boolean>;
   remove(path: string): Promise<void>;
   list(path: string): Promise<{ name: string; dir: boolean }[]>;
+  /// Tells one state of a file from every other, so that what was read once need not be read again; null without a file.
+  stamp?(path: string): Promise<string | null>;
   /// For opening a document in place.
   file?(path: string): Promise<HostFile>;
 }
@@ -31,6 +35,19 @@ export function cleanRel(path: string): string {
   if (names.some((name) => !name || name === '.' || name === '..')) outside(`vault: not a clean path: ${path}`);
   if (names.some((name) => [...name].some((letter) => letter < ' '))) outside('vault: control characters in a path');
   return names.join('/');
+}
+
+/// The place in the folder that a reference leads to; nothing for one that begins elsewhere, or leads out.
+export function resolveRef(from: string, reference: string): string | null {
+  const text = reference.trim().replaceAll('\\', '/');
+  if (!text || /^([a-z]:|\/|[a-z][\w+.-]*:\/\/)/i.test(text)) return null;
+  const names = from.split('/').slice(0, -1);
+  for (const name of text.split('/')) {
+    if (!name || name === '.') continue;
+    if (name !== '..') names.push(name);
+    else if (names.pop() === undefined) return null;
+  }
+  return names.join('/') || null;
 }
 
 export function vaultFolder(folder: HostFolder, desktop: OrvaneDesktop | undefined): VaultFolder | null {
@@ -52,10 +69,20 @@ function onDesktop(root: string, desktop: OrvaneDesktop): VaultFolder {
   return {
     label: root,
     exclusive: true,
-    read: async (path) => ((await desktop.exists!(full(path))) ? desktop.readFile!(full(path)).catch(async (error: unknown) => ((await desktop.exists!(full(path))) ? Promise.reject(error) : null)) : null),
-    async write(path, bytes) {
+    async read(path, stamped) {
+      // a mutex may be taken away, and made anew, between two looks
+      for (let tries = 1; await desktop.exists!(full(path)); tries++) {
+        try {
+          return await desktop.readFile!(full(path), stamped);
+        } catch (error) {
+          if (tries === 5) throw error;
+        }
+      }
+      return null;
+    },
+    async write(path, bytes, known) {
       await holder(path);
-      await desktop.writeFile!(full(path), bytes);
+      await desktop.writeFile!(full(path), bytes, known);
     },
     async create(path, bytes) {
       await holder(path);
@@ -63,9 +90,12 @@ function onDesktop(root: string, desktop: OrvaneDesktop): VaultFolder {
     },
     remove: (path) => desktop.removeFile!(full(path)),
     list: async (path) => (await desktop.listDir!(full(path))) ?? [],
+    stamp: desktop.stamp && ((path) => desktop.stamp!(full(path))),
     file: async (path) => pathFile(full(path), desktop),
   };
 }
+
+const stampOf = ({ lastModified, size }: File): string => `${lastModified} ${size}`;
 
 const WAIT = 400; // ms in which another writer's file would show
 
@@ -80,15 +110,25 @@ function inBrowser(handle: FileSystemDirectoryHandle): VaultFolder {
     const names = cleanRel(path).split('/');
     return { name: names.pop()!, names };
   };
+  const fileAt = async (path: string) => {
+    const { name, names } = split(path);
+    return folderOf(names, false).then((folder) => folder.getFileHandle(name)).then((found) => found.getFile()).catch(missing);
+  };
   const self: VaultFolder = {
     label: handle.name,
     exclusive: false,
-    async read(path) {
-      const { name, names } = split(path);
-      const file = await folderOf(names, false).then((folder) => folder.getFileHandle(name)).then((found) => found.getFile()).catch(missing);
+    async read(path, stamped) {
+      const file = await fileAt(path);
+      if (file) stamped?.(stampOf(file));
       return file && new Uint8Array(await file.arrayBuffer());
     },
-    async write(path, bytes) {
+    async stamp(path) {
+      const file = await fileAt(path);
+      return file && stampOf(file);
+    },
+    async write(path, bytes, known) {
+      const file = known === undefined ? null : await fileAt(path);
+      if (file && stampOf(file) !== known) throw Object.assign(new Error(`${path} was changed meanwhile.`), { code: 'changed' });
       const { name, names } = split(path);
       await writeStream(await (await folderOf(names, true)).getFileHandle(name, { create: true }), new Blob([bytes as Uint8Array<ArrayBuffer>]));
     },

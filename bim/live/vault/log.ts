@@ -1,7 +1,7 @@
 /// The vault's truth is a log of events, one line each, which is only ever added to. What documents there are, and in
 /// what state, is worked out from it; a snapshot keeps that for as long as the log has the same length.
 
-import { cleanRel } from './folder';
+import { cleanRel, resolveRef } from './folder';
 import { isRevision, letterOf } from './revisions';
 
 export const VAULT_DIR = '.orvane-vault';
@@ -25,6 +25,16 @@ export interface Revision {
   approver?: string; // of a released one
 }
 
+/// Another document that one refers to: a drawing that it shows, or a part that it is made of.
+export interface Reference {
+  kind: 'part' | 'file';
+  ref: string; // as the document has it
+  path: string | null; // in the vault
+  name?: string;
+  number?: string; // of a part
+  qty?: number;
+}
+
 export interface Doc {
   id: string;
   path: string;
@@ -33,6 +43,8 @@ export interface Doc {
   rev: string;
   sha: string;
   size: number;
+  uses: Reference[];
+  number?: string; // as a part
   revs: Revision[];
   lock: Lock | null;
   next?: string; // letter that a check-out of a released document has opened
@@ -63,11 +75,13 @@ export interface Problem {
 // ---- settings
 
 const STALE_DAYS = 14;
+/// Letters that no revision of a drawing has by ASME Y14.35, since on paper they look like numbers.
+export const ASME_SKIP = 'IOQSXZ';
 
 export function cleanSettings(raw: unknown): Settings {
   const { revSkip, approvers, admins, approverNotAuthor, staleLockDays } = (raw ?? {}) as Record<string, unknown>;
   const names = (list: unknown) => (Array.isArray(list) ? list : []).map((name) => String(name).trim().slice(0, 80)).filter(Boolean).slice(0, 200);
-  const letters = typeof revSkip === 'string' ? [...new Set(revSkip.toUpperCase().replace(/[^A-Z]/g, ''))].sort().join('') : 'IOQSXZ';
+  const letters = typeof revSkip === 'string' ? [...new Set(revSkip.toUpperCase().replace(/[^A-Z]/g, ''))].sort().join('') : ASME_SKIP;
   return {
     revSkip: letters.length >= 26 ? '' : letters.slice(0, 20),
     approvers: names(approvers),
@@ -82,6 +96,8 @@ export const emptyState = (): VaultState => ({ seq: 0, name: '', files: {}, sett
 // ---- documents
 
 const KINDS: [RegExp, string][] = [
+  [/\.yosquin-asm\.json$/, 'assembly'],
+  [/\.yosquin\.json$/, 'part'],
   [/\.dwg$/, 'dwg'],
   [/\.dxf$/, 'dxf'],
   [/\.pdf$/, 'pdf'],
@@ -109,6 +125,27 @@ export function docPath(path: unknown): string {
   return clean;
 }
 
+const MOST_USES = 2000;
+const NUMBER = 60; // characters
+
+export function cleanUses(raw: unknown): Reference[] {
+  const text = (value: unknown, most = 500) => (typeof value === 'string' ? value.slice(0, most) : '');
+  return (Array.isArray(raw) ? raw : []).slice(0, MOST_USES).flatMap((each): Reference[] => {
+    const { kind, ref, path, name, number, qty } = (each ?? {}) as Record<string, unknown>;
+    if (!text(ref) && !text(number)) return [];
+    return [{
+      kind: kind === 'part' ? 'part' : 'file',
+      ref: text(ref),
+      path: text(path) || null,
+      ...(text(name) && { name: text(name, 200) }),
+      ...(text(number) && { number: text(number, NUMBER) }),
+      ...(typeof qty === 'number' && Number.isFinite(qty) && { qty }),
+    }];
+  });
+}
+
+export const cleanNumber = (value: unknown): string => (typeof value === 'string' ? value.trim().slice(0, NUMBER) : '');
+
 // ---- events
 
 /// Changes the state as an event says. Whoever can write the folder can write the log, so nothing in it is taken on
@@ -134,7 +171,8 @@ export function applyEvent(state: VaultState, event: VaultEvent): void {
   if (!ID.test(id)) throw new Error('no id of a document');
   if (type === 'add') {
     const first = revision();
-    state.files[id] = { id, path: docPath(event.path), kind: text(event.kind) || 'other', state: 'wip', rev: first.rev, sha: first.sha, size: first.size, revs: [first], lock: null };
+    const number = cleanNumber(event.number);
+    state.files[id] = { id, path: docPath(event.path), kind: text(event.kind) || 'other', state: 'wip', rev: first.rev, sha: first.sha, size: first.size, uses: cleanUses(event.uses), ...(number && { number }), revs: [first], lock: null };
     return;
   }
   const doc = Object.hasOwn(state.files, id) ? state.files[id] : undefined;
@@ -151,6 +189,8 @@ export function applyEvent(state: VaultState, event: VaultEvent): void {
         Object.assign(doc, { rev: made.rev, sha: made.sha, size: made.size, state: 'wip' });
         delete doc.next;
       }
+      if (event.uses !== undefined) doc.uses = cleanUses(event.uses);
+      if (cleanNumber(event.number)) doc.number = cleanNumber(event.number);
       if (event.keep !== true) doc.lock = null;
       return;
     case 'undo-checkout':
@@ -176,6 +216,7 @@ export function applyEvent(state: VaultState, event: VaultEvent): void {
       return;
     case 'rename':
       doc.path = docPath(event.to);
+      doc.uses = doc.uses.map((use) => ({ ...use, path: resolveRef(doc.path, use.ref) }));
       return;
     case 'restore':
       return;
@@ -224,6 +265,7 @@ export function readSnapshot(bytes: Uint8Array | null): (VaultState & { logSize:
     if (raw?.format !== FORMAT || !Number.isInteger(raw.seq) || !Number.isInteger(raw.logSize) || typeof raw.files !== 'object' || raw.files === null) return null;
     for (const [id, doc] of Object.entries(raw.files as Record<string, Doc>)) {
       const whole = ID.test(id) && doc.id === id && docPath(doc.path) === doc.path && STATES.includes(doc.state) && isRevision(doc.rev) && SHA.test(doc.sha);
+      doc.uses = cleanUses(doc.uses);
       if (!whole || !Array.isArray(doc.revs) || !doc.revs.every(({ rev, sha, size }) => isRevision(rev) && SHA.test(sha) && size >= 0)) return null;
     }
     return { seq: raw.seq, name: String(raw.name ?? ''), files: raw.files, settings: cleanSettings(raw.settings), logSize: raw.logSize };

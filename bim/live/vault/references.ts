@@ -1,62 +1,116 @@
-/// Which drawings of a vault show each other. A drawing names the files that it links, as they lay on the computer where
-/// it was saved.
+/// What the documents of a vault have to do with each other: a drawing shows others, an assembly is made of parts. Out of
+/// that come the list of all that a document needs, and where one is used.
 
-import { linkedDrawings } from '../../dwg/linked';
-import { readDrawingModel } from '../../../shell/drawing/read/read-drawing';
-import { type Doc, samePath } from './log';
-import type { Vault } from './vault';
+import { csvText } from '../../../base/csv';
+import { type Doc, type DocState, type Reference, samePath } from './log';
 
-export interface Reference {
-  text: string; // as the drawing has it
+export interface Use extends Reference {
   doc: Doc | null; // null when the vault has no such document
 }
 
-/// The place in the folder that a reference leads to; nothing for one that begins elsewhere, or leads out.
-export function resolveRef(from: string, reference: string): string | null {
-  const text = reference.trim().replaceAll('\\', '/');
-  if (!text || /^([a-z]:|\/|[a-z][\w+.-]*:\/\/)/i.test(text)) return null;
-  const names = from.split('/').slice(0, -1);
-  for (const name of text.split('/')) {
-    if (!name || name === '.') continue;
-    if (name !== '..') names.push(name);
-    else if (names.pop() === undefined) return null;
+export const lastName = (path: string): string => path.split(/[\\/]/).at(-1)!;
+
+/// A part is known by its number, a file by its place. One from another computer is known by its name, where only one
+/// document has that.
+export function linkTarget(docs: readonly Doc[], { kind, number, path, ref }: Reference): Doc | null {
+  if (kind === 'part') {
+    const numbered = number ? docs.filter((doc) => doc.number && samePath(doc.number, number)) : [];
+    return numbered.find((doc) => doc.kind !== 'assembly') ?? numbered[0] ?? null;
   }
-  return names.join('/') || null;
-}
-
-const lastName = (path: string): string => path.split(/[\\/]/).at(-1)!;
-
-/// A file from another computer is known by its name, where only one document has that.
-export function targetOf(docs: readonly Doc[], from: string, reference: string): Doc | null {
-  const path = resolveRef(from, reference);
   const exact = path === null ? undefined : docs.find((doc) => samePath(doc.path, path));
   if (exact) return exact;
-  const named = docs.filter((doc) => samePath(lastName(doc.path), lastName(reference)));
+  const named = docs.filter((doc) => samePath(lastName(doc.path), lastName(ref)));
   return named.length === 1 ? named[0] : null;
 }
 
-const isDrawing = ({ kind }: Doc): boolean => kind === 'dwg' || kind === 'dxf';
-const known = new Map<string, string[]>(); // by the hash of a document's contents
+export const usesOf = (docs: readonly Doc[], { uses }: Doc): Use[] => uses.map((use) => ({ ...use, doc: linkTarget(docs, use) }));
 
-async function referencesIn({ folder }: Vault, doc: Doc): Promise<string[]> {
-  const before = known.get(doc.sha);
-  if (before) return before;
-  const bytes = await folder.read(doc.path);
-  if (!bytes) return [];
-  const found = await readDrawingModel(bytes, doc.kind as 'dwg' | 'dxf').then((model) => linkedDrawings(model).map(({ name, xrefPath }) => xrefPath || `${name}.dwg`)).catch(() => []);
-  known.set(doc.sha, found);
-  return found;
+export const whereUsed = (docs: readonly Doc[], id: string): Doc[] => docs.filter((doc) => doc.id !== id && doc.uses.some((use) => linkTarget(docs, use)?.id === id));
+
+// ---- the parts list
+
+export interface BomRow {
+  level: number;
+  item: string; // "2.1"
+  id: string | null;
+  path: string | null;
+  name: string;
+  number: string;
+  rev: string;
+  state: DocState | '';
+  kind: Reference['kind'];
+  qty: number;
+  total: number; // of all that stand above it
+  missing: boolean;
+  cycle: boolean; // it is made of itself
+  cut: boolean; // what would follow is left out: the list is long enough
 }
 
-/// The drawings that one shows, and those that show it. One that can't be read shows nothing.
-export async function referencesOf(vault: Vault, of: Doc): Promise<{ uses: Reference[]; usedBy: Doc[] }> {
-  const { docs } = vault;
-  const usedBy: Doc[] = [];
-  let uses: Reference[] = [];
-  for (const doc of docs.filter(isDrawing)) {
-    const found = (await referencesIn(vault, doc)).map((text): Reference => ({ text, doc: targetOf(docs, doc.path, text) }));
-    if (doc.id === of.id) uses = found;
-    else if (found.some((reference) => reference.doc?.id === of.id)) usedBy.push(doc);
-  }
-  return { uses, usedBy };
+const DEEPEST = 20;
+const LONGEST = 5000; // rows: assemblies that repeat each other would multiply them
+
+/// All that a document is made of, each with its own parts below it.
+export function bom(docs: readonly Doc[], id: string, { depth = DEEPEST, longest = LONGEST } = {}): BomRow[] {
+  const rows: BomRow[] = [];
+  const add = (of: Doc, above: Pick<BomRow, 'item' | 'level' | 'total'>, chain: readonly string[]) => {
+    let count = 0;
+    for (const use of usesOf(docs, of)) {
+      const { kind, doc, ref, path } = use;
+      const qty = kind === 'part' ? Math.max(0, Math.trunc(use.qty ?? 0)) : 1;
+      if (!qty) continue;
+      if (rows.length >= longest) {
+        rows.at(-1)!.cut = true;
+        break;
+      }
+      const item = `${above.item && `${above.item}.`}${++count}`;
+      const row: BomRow = {
+        level: above.level + 1, item, id: doc?.id ?? null, path: doc?.path ?? path, name: use.name || lastName(doc?.path ?? ref),
+        number: doc?.number ?? use.number ?? '', rev: doc?.rev ?? '', state: doc?.state ?? '', kind, qty, total: qty * above.total,
+        missing: !doc, cycle: !!doc && chain.includes(doc.id), cut: false,
+      };
+      rows.push(row);
+      if (!doc || row.cycle || !doc.uses.length) continue;
+      row.cut = row.level >= depth || rows.length >= longest;
+      if (!row.cut) add(doc, row, [...chain, doc.id]);
+    }
+  };
+  const root = docs.find((doc) => doc.id === id);
+  if (root) add(root, { item: '', level: 0, total: 1 }, [root.id]);
+  return rows;
+}
+
+export interface BomWords {
+  head: readonly string[];
+  missing?: string;
+  cycle?: string;
+  cut?: string;
+  state?: (state: DocState) => string;
+}
+
+/// Item, level, number, name, path, revision, state, quantity, total and a note.
+export const bomTable = (rows: readonly BomRow[], { missing = 'not in the vault', cycle = 'uses itself', cut = 'more is left out', state = String }: Omit<BomWords, 'head'> = {}): string[][] =>
+  rows.map((row) => [row.item, String(row.level), row.number, row.name, row.path ?? '', row.rev, row.state && state(row.state), String(row.qty), String(row.total), row.missing ? missing : row.cycle ? cycle : row.cut ? cut : '']);
+
+export const bomCsv = (rows: readonly BomRow[], { head, ...words }: BomWords): string => `\ufeff${csvText([[...head], ...bomTable(rows, words)])}`;
+
+// ---- title blocks
+
+export interface TitleBlockWords {
+  stateLabel?: (state: DocState) => string;
+  date?: (iso: string) => string;
+}
+
+/// What title blocks say of a document, under each of the names by which they ask for it.
+export function titleBlockValues(doc: Doc | null, { stateLabel = String, date = (iso) => iso.slice(0, 10) }: TitleBlockWords = {}): Record<string, string> {
+  if (!doc) return {};
+  const { id, rev, state, revs } = doc;
+  const at = revs.at(-1)?.at;
+  const values = {
+    'VAULT.REV,VAULT_REV,REV,REVISION,REV_NO': rev,
+    'VAULT.STATE,VAULT_STATE': stateLabel(state),
+    'VAULT.DATE,VAULT_DATE,REV_DATE,REVDATE': at ? date(at) : '',
+    'VAULT.APPROVER,VAULT_APPROVER,APPROVED_BY': revs.findLast(({ approver }) => approver)?.approver ?? '',
+    'VAULT.ID,VAULT_ID': id,
+  };
+  return Object.fromEntries(Object.entries(values).flatMap(([names, value]) => names.split(',').map((name) => [name, value])));
 }

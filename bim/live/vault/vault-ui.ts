@@ -1,7 +1,6 @@
 /// The window of a shared folder: its documents with what can be done to each now, and the files beside them.
 
-import { busy } from '../../../shell/busy/busy';
-import { openDialog } from '../../../shell/dialogs/dialog';
+import { ask, openDialog } from '../../../shell/dialogs/dialog';
 import { menu, type MenuItem } from '../../../shell/dialogs/menu';
 import { desktopFolder } from '../../../shell/files/host-folder';
 import { icon, iconNames } from '../../../shell/icons/icon';
@@ -9,8 +8,10 @@ import { h } from '../../../shell/look/h';
 import { formatLocale } from '../../../shell/texts/i18n';
 import { askLines } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
+import { openDocument } from './document-ui';
 import { vaultFolder, type VaultFolder } from './folder';
-import type { Doc, Lock, VaultEvent } from './log';
+import { indexLinks } from './index-links';
+import { ASME_SKIP, type Doc, type Lock } from './log';
 import { type Result, type Scan, Vault } from './vault';
 import '../live.css';
 
@@ -40,8 +41,9 @@ export async function openVault(app: HalvynContext): Promise<void> {
     error.textContent = code === 'busy' ? t('vault.err.busy') : t('vault.err.read', { why: message ?? String(reason) });
   };
 
+  const who = () => ({ user: user.value, machine: navigator.platform, indexer: indexLinks });
   const open = async (folder: VaultFolder) => {
-    vault = new Vault(folder, { user: user.value, machine: navigator.platform });
+    vault = new Vault(folder, who());
     scan = null;
     await refresh();
   };
@@ -57,7 +59,9 @@ export async function openVault(app: HalvynContext): Promise<void> {
   };
   const pick = async () => {
     const folder = await host.pickFolder(true, 'orvane-vault', t('vault.pick'));
-    const shared = folder && vaultFolder(folder, host.desktop);
+    if (!folder) return;
+    const shared = vaultFolder(folder, host.desktop);
+    error.textContent = shared ? '' : t('vault.err.folder');
     if (!shared) return;
     if (folder.path) localStorage.setItem(FOLDER, folder.path);
     await open(shared);
@@ -66,7 +70,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
   const run = async (change: (each: Vault) => Promise<Result<object>>) => {
     error.textContent = '';
     localStorage.setItem(NAME, user.value.trim());
-    vault = new Vault(vault!.folder, { user: user.value, machine: navigator.platform });
+    vault = new Vault(vault!.folder, who());
     try {
       const result = await change(vault);
       if (!result.ok) error.textContent = t(`vault.err.${result.code}`, { user: result.lock?.user ?? '' });
@@ -75,6 +79,20 @@ export async function openVault(app: HalvynContext): Promise<void> {
       failed(reason);
     }
     await refresh();
+  };
+  /// Before a file is written over: what the person has changed in it would be lost. Null when they think better of it.
+  const mayReplace = async (doc: Doc): Promise<'replace' | 'keep' | null> => {
+    if (!(await vault!.isModified(doc).catch(() => true))) return 'replace';
+    const answer = await ask(doc.path, t('vault.undo.ask'), [{ id: '', label: t('shell.cancel') }, { id: 'keep', label: t('vault.undo.keep') }, { id: 'replace', label: t('vault.undo.drop'), kind: 'danger' }]);
+    return answer === 'replace' || answer === 'keep' ? answer : null;
+  };
+  const giveBack = async (doc: Doc) => {
+    const answer = await mayReplace(doc);
+    if (answer) await run((each) => each.undoCheckOut(doc.id, { revert: answer === 'replace' }));
+  };
+  const putBack = async (doc: Doc, rev: string) => {
+    const sure = !(await vault!.isModified(doc).catch(() => true)) || (await ask(doc.path, t('vault.restore.ask', { rev }), [{ id: '', label: t('shell.cancel') }, { id: 'yes', label: t('vault.do.restore', { rev }), kind: 'danger' }]));
+    if (sure) await run((each) => each.restore(doc.id, rev));
   };
   /// Asks for a note, and does nothing when the person thinks better of it.
   const noted = async (title: string, label: string, yes: string, change: (each: Vault, note: string) => Promise<Result<object>>) => {
@@ -92,7 +110,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
     const list: (MenuItem | false)[] = [
       mine && todo('checkin', () => noted(path, t('vault.note'), t('vault.do.checkin'), (each, note) => each.checkIn(id, { note }))),
       mine && todo('keep', () => run((each) => each.checkIn(id, { keep: true }))),
-      mine && todo('undo', () => run((each) => each.undoCheckOut(id, { revert: true }))),
+      mine && todo('undo', () => giveBack(doc)),
       !lock && state === 'wip' && todo('checkout', () => run((each) => each.checkOut(id))),
       !lock && state === 'released' && todo('revision', () => run((each) => each.checkOut(id, { newRevision: true }))),
       !lock && state === 'wip' && todo('submit', () => run((each) => each.submit(id))),
@@ -105,9 +123,8 @@ export async function openVault(app: HalvynContext): Promise<void> {
         const to = (await askLines({ title: path, lede: t('vault.path'), label: t('vault.path'), value: path, cancel: t('shell.cancel'), yes: t('vault.do.rename') })).trim();
         if (to && to !== path) await run((each) => each.rename(id, to));
       }),
-      ...(mine ? doc.revs.slice(0, -1).map(({ rev }): MenuItem => ({ label: t('vault.do.restore', { rev }), action: () => run((each) => each.restore(id, rev)) })).slice(-5) : []),
-      ['dwg', 'dxf'].includes(doc.kind) && todo('references', () => references(doc)),
-      todo('history', () => history(doc)),
+      ...(mine ? doc.revs.slice(0, -1).map(({ rev }): MenuItem => ({ label: t('vault.do.restore', { rev }), action: () => putBack(doc, rev) })).slice(-5) : []),
+      todo('details', () => openDocument(app, vault!, doc, when)),
     ];
     return list.filter((item) => item !== false);
   };
@@ -117,35 +134,28 @@ export async function openVault(app: HalvynContext): Promise<void> {
     dialog.close();
     await host.deliver([file]);
   };
-  const history = (doc: Doc) => {
-    const words = (event: VaultEvent) => t(`vault.event.${event.type === 'checkin' && event.same ? 'same' : event.type}`, { rev: String(event.rev ?? ''), to: String(event.to ?? '') });
-    const rows = vault!.history(doc.id).reverse().map((event) => h('tr', null, h('td', null, when(event.at)), h('td', null, event.user), h('td', null, words(event)), h('td', null, String(event.note || event.reason || ''))));
-    openDialog({ title: doc.path, content: h('table', { class: 'table' }, h('tbody', null, rows)), buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] });
-  };
-  const references = async (doc: Doc) => {
-    const { referencesOf } = await import('./references');
-    const { uses, usedBy } = await busy({ title: t('vault.ref.reading') }, () => referencesOf(vault!, doc));
-    const row = (name: string, to: Doc | null) => h('tr', null, h('td', { title: name }, to?.path ?? name), h('td', null, to?.rev ?? ''), h('td', null, to ? t(`vault.state.${to.state}`) : t('vault.ref.none')));
-    const list = (title: string, rows: HTMLElement[]) => (rows.length ? [h('h3', null, t(title)), h('table', { class: 'table' }, h('tbody', null, rows))] : []);
-    const lists = [...list('vault.ref.uses', uses.map((each) => row(each.text, each.doc))), ...list('vault.ref.usedby', usedBy.map((each) => row(each.path, each)))];
-    openDialog({ title: doc.path, content: h('div', { class: 'stack' }, lists.length ? lists : h('p', null, t('vault.ref.empty'))), buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] });
-  };
   const rules = async () => {
     const { settings } = vault!.state;
     const field = (value: string) => h('input', { class: 'input', type: 'text', value });
     const [approvers, admins, skip] = [field(settings.approvers.join(', ')), field(settings.admins.join(', ')), field(settings.revSkip)];
+    const stale = h('input', { class: 'input short', type: 'number', min: '1', max: '3650', value: String(settings.staleLockDays) });
+    const usual = h('button', { type: 'button', class: 'button small quiet', onclick: () => (skip.value = ASME_SKIP) }, t('vault.set.asme'));
     const author = h('input', { type: 'checkbox', checked: settings.approverNotAuthor });
     const row = (label: string, input: HTMLElement) => h('label', { class: 'stack' }, h('span', null, t(label)), input);
     const answer = await openDialog({
       title: t('vault.settings'),
-      content: h('div', { class: 'stack' }, row('vault.set.approvers', approvers), h('label', { class: 'line' }, author, h('span', null, t('vault.set.author'))), row('vault.set.admins', admins), row('vault.set.skip', skip)),
+      content: h('div', { class: 'stack' }, row('vault.set.approvers', approvers), h('label', { class: 'line' }, author, h('span', null, t('vault.set.author'))), row('vault.set.admins', admins), row('vault.set.skip', h('span', { class: 'line' }, skip, usual)), row('vault.set.stale', stale)),
       buttons: [{ id: 'save', label: t('vault.save') }],
     }).closed;
     const names = ({ value }: HTMLInputElement) => value.split(',').map((name) => name.trim()).filter(Boolean);
-    if (answer) await run((each) => each.setSettings({ approvers: names(approvers), admins: names(admins), revSkip: skip.value, approverNotAuthor: author.checked }));
+    if (answer) await run((each) => each.setSettings({ approvers: names(approvers), admins: names(admins), revSkip: skip.value, approverNotAuthor: author.checked, staleLockDays: stale.valueAsNumber }));
   };
 
-  const lockText = (lock: Lock) => (vault!.isMine(lock) ? t('vault.lock.mine') : t('vault.lock.by', { user: lock.user, at: when(lock.at) }));
+  const lockText = (lock: Lock) => {
+    const days = Math.floor((Date.now() - Date.parse(lock.at)) / 86_400_000);
+    const old = days >= vault!.state.settings.staleLockDays && h('span', { class: 'badge warn' }, t('vault.lock.old', { n: days }));
+    return [h('span', { title: lock.note }, vault!.isMine(lock) ? t('vault.lock.mine') : t('vault.lock.by', { user: lock.user, at: when(lock.at) })), old];
+  };
   const rowOf = (doc: Doc) => {
     const items = actions(doc);
     const [first] = items;
@@ -154,7 +164,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
     return h(
       'tr',
       null,
-      h('td', { title: doc.path }, doc.path),
+      h('td', { title: doc.path }, h('button', { type: 'button', class: 'button small quiet', 'data-tip': t('vault.do.details'), onclick: () => openDocument(app, vault!, doc, when) }, doc.path)),
       h('td', null, doc.rev),
       h('td', null, t(`vault.state.${doc.state}`), hint && h('span', { class: 'muted' }, ` · ${t(hint)}`)),
       h('td', null, doc.lock ? lockText(doc.lock) : ''),
@@ -168,10 +178,20 @@ export async function openVault(app: HalvynContext): Promise<void> {
     const { label } = vault.folder;
     if (!isVault) return body.replaceChildren(place, h('p', null, t('vault.new', { folder: label })), button(t('vault.start'), () => run((each) => each.init(label)), 'primary'));
     const { docs, problems } = vault;
-    const others = scan?.untracked.slice(0, MOST) ?? [];
-    const addAll = async () => {
-      for (const path of others) await run((each) => each.add(path));
-    };
+    const all = scan?.untracked ?? [];
+    const others = all.slice(0, MOST);
+    const adding = h('span', { class: 'muted', role: 'status' });
+    const addAll = () =>
+      run(async (each) => {
+        let refused: Result<object> = { ok: true };
+        for (const [done, path] of all.entries()) {
+          if (!dialog.element.open) break;
+          adding.textContent = t('vault.adding', { n: done + 1, all: all.length });
+          const result = await each.add(path);
+          if (!result.ok) refused = result;
+        }
+        return refused;
+      });
     body.replaceChildren(
       place,
       ...(vault.folder.exclusive ? [] : [h('p', { class: 'muted' }, t('vault.besteffort'))]),
@@ -181,8 +201,9 @@ export async function openVault(app: HalvynContext): Promise<void> {
         : h('p', { class: 'muted' }, t('vault.empty')),
       ...(others.length
         ? [
-            h('div', { class: 'line' }, h('h3', { class: 'grow' }, t('vault.untracked')), others.length > 1 && button(t('vault.addall', { n: others.length }), addAll)),
+            h('div', { class: 'line' }, h('h3', { class: 'grow' }, t('vault.untracked')), adding, all.length > 1 && button(t('vault.addall', { n: all.length }), addAll)),
             h('ul', { class: 'live-people' }, others.map((path) => h('li', null, h('span', { class: 'grow' }, path), button(t('vault.add'), () => run((each) => each.add(path)))))),
+            h('p', { class: 'muted', hidden: all.length === others.length }, t('vault.more.files', { n: all.length - others.length })),
           ]
         : []),
     );

@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { cleanRel, type VaultFolder } from './folder';
+import { cleanRel, resolveRef, type VaultFolder } from './folder';
+import { dxfXrefs, indexLinks } from './index-links';
 import { cleanSettings, kindOf, replay } from './log';
-import { referencesOf, resolveRef } from './references';
+import { bom, bomCsv, titleBlockValues, whereUsed } from './references';
 import { nextLetter } from './revisions';
 import { Vault } from './vault';
 
@@ -37,7 +38,7 @@ function folder(steps = Infinity): VaultFolder {
     list: async (path) => [...new Map(folders(path).map(([name, ...more]) => [name, { name, dir: more.length > 0 }])).values()],
   };
 }
-const vault = (user: string, at = folder()) => new Vault(at, { user, machine: `pc of ${user}`, now: () => clock, sleep: async (ms) => void (clock += ms) });
+const vault = (user: string, at = folder()) => new Vault(at, { user, machine: `pc of ${user}`, indexer: indexLinks, now: () => clock, sleep: async (ms) => void (clock += ms) });
 
 async function withPlan() {
   const [anna, ben] = [vault('Anna'), vault('Ben')];
@@ -128,6 +129,20 @@ test('wherever a program is killed, the next one goes on and no event is lost', 
   }
 });
 
+test('a check-out that was killed half-way shows who holds the document, so that somebody can end it', async () => {
+  for (let steps = 0; steps < 8; steps++) {
+    files = new Map([['plans/ground.dwg', encode('v1')]]);
+    const { ben, id } = await withPlan();
+    await vault('Anna', folder(steps)).checkOut(id).catch(() => null);
+    clock += 31_000;
+    await ben.load();
+    const isLocked = files.has(`.orvane-vault/locks/${id}.json`);
+    expect(ben.docs[0].lock?.user).toBe(isLocked ? 'Anna' : undefined);
+    if (isLocked) expect(await ben.breakLock(id, 'She is ill')).toMatchObject({ ok: true });
+    expect(await ben.checkOut(id)).toMatchObject({ ok: true });
+  }
+});
+
 describe('the log', () => {
   const event = (seq: number, more = {}) => JSON.stringify({ v: 1, seq, type: 'settings', at: '', user: '', machine: '', ...more });
   test.each([
@@ -158,7 +173,7 @@ test.each(['/a', 'C:a', 'a//b', '../a', 'a/./b', 'a\u0001', ''])('the path %j is
   expect(() => cleanRel(path)).toThrow(expect.objectContaining({ code: 'outside' }));
 });
 
-describe('linked drawings', () => {
+describe('what documents refer to', () => {
   test.each([
     ['plans/a.dxf', '..\\details\\door.dwg', 'details/door.dwg'],
     ['a.dxf', './door.dwg', 'door.dwg'],
@@ -167,16 +182,75 @@ describe('linked drawings', () => {
     ['a.dxf', 'https://x/door.dwg', null],
   ])('%s refers to %s', (from, reference, path) => expect(resolveRef(from, reference)).toBe(path));
 
-  test('a plan knows what it shows, and that what shows it', async () => {
-    const xref = (name: string, path: string) => `0\nBLOCK\n8\n0\n2\n${name}\n70\n4\n10\n0\n20\n0\n3\n${name}\n1\n${path}\n0\nENDBLK\n8\n0\n`;
-    const dxf = (blocks: string) => encode(`0\nSECTION\n2\nBLOCKS\n${blocks}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n0\nENDSEC\n0\nEOF\n`);
-    files = new Map([['plans/ground.dxf', dxf(xref('door', 'C:\\old\\door.dxf') + xref('gone', 'gone.dwg'))], ['details/door.dxf', dxf('')]]);
+  const block = (name: string, flags: number, path: string) => `0\nBLOCK\n8\n0\n2\n${name}\n70\n${flags}\n10\n0\n20\n0\n3\n${name}\n1\n${path}\n0\nENDBLK\n8\n0\n`;
+  const dxf = (blocks: string) => `0\nSECTION\n2\nBLOCKS\n${blocks}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n0\nENDSEC\n0\nEOF\n`;
+
+  test('a drawing shows the blocks that are other files', () => {
+    const text = dxf(block('door', 44, ' door.dxf ') + block('inside', 8, 'x.dxf') + block('lost', 4, ''));
+    expect(dxfXrefs(text.replaceAll('\n', '\r\n'))).toEqual([{ name: 'door', path: 'door.dxf' }]);
+  });
+
+  const json = (value: object) => encode(JSON.stringify(value));
+  async function filled(documents: Record<string, Uint8Array>) {
+    files = new Map(Object.entries(documents));
     const anna = vault('Anna');
     await anna.init('Office');
-    for (const path of files.keys()) if (!path.startsWith('.')) await anna.add(path);
-    const [door, ground] = anna.docs;
-    const { uses } = await referencesOf(anna, ground);
-    expect(uses.map(({ text, doc }) => [text, doc?.path])).toEqual([['C:\\old\\door.dxf', 'details/door.dxf'], ['gone.dwg', undefined]]);
-    expect((await referencesOf(anna, door)).usedBy.map(({ path }) => path)).toEqual(['plans/ground.dxf']);
+    for (const path of Object.keys(documents)) await anna.add(path);
+    return { anna, idOf: (path: string) => anna.docs.find((doc) => doc.path === path)!.id };
+  }
+
+  test('a plan knows what it shows, also after it was moved, and that what shows it', async () => {
+    const { anna, idOf } = await filled({
+      'plans/ground.dxf': encode(dxf(block('door', 4, 'C:\\old\\door.dxf') + block('gone', 4, 'gone.dwg') + block('site', 4, '../site.dxf'))),
+      'details/door.dxf': encode(dxf('')),
+      'site.dxf': encode(dxf('')),
+      'other/site.dxf': encode(dxf('')),
+      'model.ifc': encode("#1=IFCDOCUMENTREFERENCE('plans/Geb\\X2\\00E4\\X0\\ude.ifc','link-1','',$,$);"),
+    });
+    expect(bom(anna.docs, idOf('plans/ground.dxf')).map(({ item, path, missing }) => [item, path, missing])).toEqual([['1', 'details/door.dxf', false], ['2', 'plans/gone.dwg', true], ['3', 'site.dxf', false]]);
+    expect(whereUsed(anna.docs, idOf('details/door.dxf')).map(({ path }) => path)).toEqual(['plans/ground.dxf']);
+    expect(bom(anna.docs, idOf('model.ifc'))[0]).toMatchObject({ path: 'plans/Gebäude.ifc', missing: true });
+    await anna.rename(idOf('plans/ground.dxf'), 'other/plans/ground.dxf');
+    expect(bom(anna.docs, idOf('other/plans/ground.dxf'))[2].path).toBe('other/site.dxf');
+    // the snapshot says the same as the log
+    const again = vault('Ben');
+    await again.load();
+    files.delete('.orvane-vault/vault.json');
+    const replayed = vault('Ben');
+    await replayed.load();
+    expect(again.docs).toEqual(replayed.docs);
+  });
+
+  test('an assembly lists all its parts with how many there are of each', async () => {
+    const { anna, idOf } = await filled({
+      'table.yosquin-asm.json': json({ number: 'T-1', parts: [{ number: 'L-1', name: 'Leg, left', qty: 2 }, { number: 'B-1', name: '=Bolt', qty: 0 }, { number: 'X-9', name: '=Top', qty: 1.7 }] }),
+      'leg.yosquin-asm.json': json({ number: 'l-1', parts: [{ number: 'B-1', qty: 3 }, { number: 'T-1', qty: 1 }] }),
+      'bolt.yosquin.json': json({ number: 'B-1' }),
+    });
+    const rows = bom(anna.docs, idOf('table.yosquin-asm.json'));
+    expect(rows.map(({ item, name, total, missing, cycle }) => [item, name, total, missing, cycle])).toEqual([
+      ['1', 'Leg, left', 2, false, false],
+      ['1.1', 'bolt.yosquin.json', 6, false, false],
+      ['1.2', 'table.yosquin-asm.json', 2, false, true],
+      ['2', '=Top', 1, true, false],
+    ]);
+    const csv = bomCsv(rows, { head: ['Item'] }).split('\r\n');
+    expect([csv[0], csv[1], csv[4]]).toEqual(['\ufeffItem', '1,1,l-1,"Leg, left",leg.yosquin-asm.json,A.1,wip,2,2,', "2,1,X-9,'=Top,,,,1,1,not in the vault"]);
+  });
+
+  test('assemblies that repeat each other end, and say so', async () => {
+    const parts = (next: string) => ({ parts: Array.from({ length: 10 }, () => ({ number: next, qty: 1 })) });
+    const { anna, idOf } = await filled(Object.fromEntries(Array.from({ length: 6 }, (_, i) => [`${i}.yosquin-asm.json`, json({ number: `N${i}`, ...parts(`N${i + 1}`) })])));
+    const rows = bom(anna.docs, idOf('0.yosquin-asm.json'));
+    expect([rows.length, rows.some(({ cut }) => cut)]).toEqual([5000, true]);
+  });
+
+  test('a title block says revision, state, date and approver', async () => {
+    const { anna, id } = await withPlan();
+    await anna.submit(id);
+    await anna.approve(id);
+    const values = titleBlockValues(anna.docs[0], { stateLabel: (state) => state.toUpperCase() });
+    expect([values.REV_NO, values.VAULT_STATE, values.REVDATE, values.APPROVED_BY, values['VAULT.ID']]).toEqual(['A', 'RELEASED', '2030-01-01', 'Anna', id]);
+    expect(titleBlockValues(null)).toEqual({});
   });
 });

@@ -4,13 +4,15 @@
 
 import { sha256 } from '../../../base/sha256';
 import type { VaultFolder } from './folder';
-import { applyEvent, cleanSettings, type Doc, docPath, emptyState, kindOf, type Lock, type Problem, readSnapshot, replay, samePath, type Settings, snapshotText, VAULT_DIR, type VaultEvent, type VaultState } from './log';
+import { applyEvent, cleanNumber, cleanSettings, cleanUses, type Doc, docPath, emptyState, kindOf, type Lock, type Problem, type Reference, readSnapshot, replay, samePath, type Settings, snapshotText, VAULT_DIR, type VaultEvent, type VaultState } from './log';
 import { firstRevision, isWork, letterOf, nextLetter, nextWork } from './revisions';
 
 const LOG = `${VAULT_DIR}/events.log`;
 const SNAPSHOT = `${VAULT_DIR}/vault.json`;
 const MUTEX = `${VAULT_DIR}/mutex.json`;
-const lockFile = (id: string) => `${VAULT_DIR}/locks/${id}.json`;
+const BREAKING = `${VAULT_DIR}/breaking.json`;
+const LOCKS = `${VAULT_DIR}/locks`;
+const lockFile = (id: string) => `${LOCKS}/${id}.json`;
 const copyFile = (id: string, sha: string) => `${VAULT_DIR}/copies/${id}-${sha}`;
 
 export interface VaultContext {
@@ -20,6 +22,8 @@ export interface VaultContext {
   sleep?: (ms: number) => Promise<void>;
   mutexWaitMs?: number;
   mutexStaleMs?: number;
+  /// Reads what a document refers to; null when that can't be said.
+  indexer?: (path: string, bytes: Uint8Array) => Promise<{ uses: Reference[]; number?: string } | null>;
 }
 
 export type Code =
@@ -47,13 +51,14 @@ interface Done<T> {
   result: T;
 }
 
-const RENEW = 5000; // ms
+const STALE = 30_000; // ms after which a mutex that nobody renews was left behind
 const JUST_MADE = 2000; // ms that an empty mutex file may still be filled
 const DEPTH = 8;
 const encode = (value: unknown) => new TextEncoder().encode(typeof value === 'string' ? value : JSON.stringify(value));
 const decode = (bytes: Uint8Array | null) => new TextDecoder().decode(bytes ?? undefined);
 const cut = (text = '', most = 500) => text.trim().slice(0, most);
 
+const isBusy = () => Object.assign(new Error('vault: the folder is busy'), { code: 'busy' });
 const refuse = (code: Code, lock?: Lock | null): Refused => ({ ok: false, code, ...(lock && { lock }) });
 
 async function hashOf(bytes: Uint8Array): Promise<string> {
@@ -62,10 +67,14 @@ async function hashOf(bytes: Uint8Array): Promise<string> {
 }
 const randomHex = (count: number) => Array.from(crypto.getRandomValues(new Uint8Array(count)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 
+/// Of files that were read, by their stamps.
+const hashes = new WeakMap<VaultFolder, Map<string, { stamp: string; sha: string }>>();
+
 export class Vault {
   state: VaultState = emptyState();
   problems: Problem[] = [];
   private log = new Uint8Array() as Uint8Array;
+  private stamp: string | undefined; // of the log as it was read
   private readonly now: () => number;
   private readonly sleep: (ms: number) => Promise<void>;
   private last: Promise<unknown> = Promise.resolve(); // changes of this page run one after the other
@@ -87,7 +96,8 @@ export class Vault {
 
   /// Whether the folder is a vault already.
   async load(): Promise<boolean> {
-    this.log = (await this.folder.read(LOG)) ?? new Uint8Array();
+    this.stamp = undefined;
+    this.log = (await this.folder.read(LOG, (stamp) => (this.stamp = stamp))) ?? new Uint8Array();
     const snapshot = readSnapshot(await this.folder.read(SNAPSHOT));
     if (snapshot?.logSize === this.log.length) {
       const { logSize: _, ...state } = snapshot;
@@ -95,8 +105,12 @@ export class Vault {
       this.problems = [];
     } else {
       ({ state: this.state, problems: this.problems } = replay(decode(this.log)));
-      // who holds a document, its lock file says
-      for (const doc of this.docs) if (doc.lock && !(await this.lockOf(doc.id))) doc.lock = null;
+    }
+    // who holds a document, its lock file says: a program that was killed may have left one that the log doesn't know
+    const locked = new Set((await this.folder.list(LOCKS)).map(({ name }) => name));
+    for (const doc of this.docs) {
+      const isLocked = locked.has(`${doc.id}.json`);
+      if (isLocked !== !!doc.lock) doc.lock = isLocked ? await this.lockOf(doc.id) : null;
     }
     return this.state.seq > 0;
   }
@@ -125,7 +139,7 @@ export class Vault {
   }
 
   async lockMutex(): Promise<void> {
-    const { mutexWaitMs = 8000, mutexStaleMs = 30_000 } = this.context;
+    const { mutexWaitMs = 8000, mutexStaleMs = STALE } = this.context;
     this.nonce = randomHex(8);
     const began = this.now();
     let empty = 0; // since when the file has been empty
@@ -137,13 +151,24 @@ export class Vault {
       const age = this.now() - Date.parse(timeIn(text));
       // one that is just being made has nothing in it yet
       const stale = text ? !(age <= mutexStaleMs) : this.now() - empty > JUST_MADE;
-      if (stale && decode(await this.folder.read(MUTEX)) === text) {
-        await this.folder.remove(MUTEX);
-        continue;
-      }
-      if (this.now() - began > mutexWaitMs) throw Object.assign(new Error('vault: the folder is busy'), { code: 'busy' });
+      if (stale && (await this.breakMutex(text, mutexStaleMs))) continue;
+      if (this.now() - began > mutexWaitMs) throw isBusy();
       await this.sleep(5 + (crypto.getRandomValues(new Uint8Array(1))[0] % 25) + 3 * Math.min(attempt, 10));
     }
+  }
+
+  /// Takes away a mutex that was left behind. Of several who find it only one may, or the last would take the mutex of
+  /// the first.
+  private async breakMutex(text: string, staleMs: number): Promise<boolean> {
+    if (!(await this.folder.create(BREAKING, this.record()))) {
+      const age = this.now() - Date.parse(timeIn(decode(await this.folder.read(BREAKING))));
+      if (!(age <= staleMs)) await this.folder.remove(BREAKING);
+      return false;
+    }
+    const same = decode(await this.folder.read(MUTEX)) === text;
+    if (same) await this.folder.remove(MUTEX);
+    await this.folder.remove(BREAKING);
+    return same;
   }
 
   private async renew(): Promise<void> {
@@ -165,20 +190,21 @@ export class Vault {
     if (!this.user) return refuse('no_user');
     await this.lockMutex();
     // a large file on a slow share may take longer than a mutex counts
-    const renewing = setInterval(() => void this.renew(), RENEW);
+    const renewing = setInterval(() => void this.renew(), (this.context.mutexStaleMs ?? STALE) / 6);
     try {
       await this.load();
       const done = await work();
       if ('ok' in done) return done;
       const event: VaultEvent = { v: 1, seq: this.state.seq + 1, type: done.type, at: new Date(this.now()).toISOString(), user: this.user, machine: this.machine, ...done.event };
-      if (!(await this.holdsMutex())) throw Object.assign(new Error('vault: the folder is busy'), { code: 'busy' });
+      if (!(await this.holdsMutex())) throw isBusy();
       // what a crash has torn off must not swallow the next event
       const torn = this.log.length > 0 && this.log.at(-1) !== 10;
       const line = encode(`${torn ? '\n' : ''}${JSON.stringify(event)}\n`);
       const log = new Uint8Array(this.log.length + line.length);
       log.set(this.log);
       log.set(line, this.log.length);
-      await this.folder.write(LOG, log);
+      // who slept so long that others took the folder over finds a log that has gone on
+      await this.folder.write(LOG, log, this.stamp).catch((error: unknown) => Promise.reject((error as { code?: string }).code === 'changed' ? isBusy() : error));
       this.log = log;
       applyEvent(this.state, event);
       this.state.seq = event.seq;
@@ -225,6 +251,12 @@ export class Vault {
     return sha;
   }
 
+  /// What the log keeps of a document's references.
+  private async links(path: string, bytes: Uint8Array): Promise<{ uses?: Reference[]; number?: string }> {
+    const { uses, number } = (await this.context.indexer?.(path, bytes)) ?? {};
+    return { ...(uses && { uses: cleanUses(uses) }), ...(cleanNumber(number) && { number: cleanNumber(number) }) };
+  }
+
   init(name: string, settings: unknown = null): Promise<Result> {
     return this.change(async () => (this.state.seq ? refuse('exists') : { type: 'init', event: { name: cut(name, 120), settings: cleanSettings(settings) }, result: {} }));
   }
@@ -242,7 +274,7 @@ export class Vault {
       if (!bytes) return refuse('missing_file');
       const id = randomHex(8);
       const rev = firstRevision(this.state.settings.revSkip);
-      return { type: 'add', event: { id, path: clean, kind: kindOf(clean), rev, sha: await this.keepCopy(id, bytes), size: bytes.length, note: cut(note) }, result: { id, rev } };
+      return { type: 'add', event: { id, path: clean, kind: kindOf(clean), rev, sha: await this.keepCopy(id, bytes), size: bytes.length, uses: [], ...(await this.links(clean, bytes)), note: cut(note) }, result: { id, rev } };
     });
   }
 
@@ -272,7 +304,7 @@ export class Vault {
       const same = !doc.next && (await hashOf(bytes)) === doc.sha;
       const rev = same ? doc.rev : doc.next ? `${doc.next}.1` : nextWork(doc.rev);
       const made = same ? { same: true } : { rev, sha: await this.keepCopy(id, bytes), size: bytes.length };
-      return { type: 'checkin', event: { id, note: cut(note), ...made, ...(keep && { keep }) }, after: async () => keep || this.folder.remove(lockFile(id)), result: { rev, same } };
+      return { type: 'checkin', event: { id, note: cut(note), ...made, ...(await this.links(doc.path, bytes)), ...(keep && { keep }) }, after: async () => keep || this.folder.remove(lockFile(id)), result: { rev, same } };
     });
   }
 
@@ -416,11 +448,30 @@ export class Vault {
     const scan: Scan = { untracked: seen.filter((path) => !this.docs.some((doc) => samePath(doc.path, path))).sort(), missing: [], modified: [] };
     for (const doc of this.docs) {
       // asked for itself: it may lie deeper than the walk goes
-      const bytes = await this.folder.read(doc.path);
-      if (!bytes) scan.missing.push(doc.id);
-      else if (bytes.length !== doc.size || (await hashOf(bytes)) !== doc.sha) scan.modified.push(doc.id);
+      const sha = await this.shaOf(doc.path);
+      if (!sha) scan.missing.push(doc.id);
+      else if (sha !== doc.sha) scan.modified.push(doc.id);
     }
     return scan;
+  }
+
+  /// The hash of a file as it is now, or null when there is none.
+  private async shaOf(path: string): Promise<string | null> {
+    let known = hashes.get(this.folder);
+    if (!known) hashes.set(this.folder, (known = new Map()));
+    const stamp = await this.folder.stamp?.(path);
+    if (stamp === null) return null;
+    const before = known.get(path);
+    if (stamp && before?.stamp === stamp) return before.sha;
+    const bytes = await this.folder.read(path);
+    const sha = bytes && (await hashOf(bytes));
+    if (stamp && sha) known.set(path, { stamp, sha });
+    return sha;
+  }
+
+  /// Whether the file of a document differs from its revision.
+  async isModified({ path, sha }: Doc): Promise<boolean> {
+    return ((await this.shaOf(path)) ?? sha) !== sha;
   }
 }
 

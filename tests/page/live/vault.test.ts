@@ -1,6 +1,6 @@
 /// Two people share a folder: one checks a document out and in, the other approves it.
 
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -45,8 +45,45 @@ test('a document is checked out by one, checked in, submitted, and approved by t
   await again(ben.page);
   await row(ben.page).getByRole('button', { name: 'Approve' }).click();
   await row(ben.page).getByText('Released').waitFor();
-  await row(ben.page).getByRole('button', { name: 'More for notes.txt' }).click();
-  await ben.page.getByRole('menuitem', { name: 'History' }).click();
+  await row(ben.page).getByRole('button', { name: 'notes.txt', exact: true }).click();
   await ben.page.getByText('A better word').waitFor();
   await ben.look('vault-history');
+});
+
+/// A drawing that shows others.
+const dxf = (...shown: string[]) =>
+  `0\nSECTION\n2\nBLOCKS\n${shown.map((path, i) => `0\nBLOCK\n8\n0\n2\nx${i}\n70\n4\n10\n0\n20\n0\n3\nx${i}\n1\n${path}\n0\nENDBLK\n8\n0\n`).join('')}0\nENDSEC\n0\nSECTION\n2\nENTITIES\n0\nENDSEC\n0\nEOF\n`;
+
+test('what a drawing needs is listed, and stands on a sheet with its revision', async () => {
+  const house = await emptyHouse();
+  const folder = dirname(house);
+  await mkdir(join(folder, 'details'));
+  const documents = { 'site.dxf': dxf('ground.dxf', 'C:\\survey\\trees.dxf'), 'ground.dxf': dxf('details/door.dxf', 'details\\window.dxf'), 'details/door.dxf': dxf(), 'details/window.dxf': dxf() };
+  for (const [path, text] of Object.entries(documents)) await writeFile(join(folder, path), text);
+  const app = await draw(house, { prepare: (page) => page.addInitScript(([at]) => (localStorage.setItem('halvyn.vault', at), localStorage.setItem('orvane.name', 'Anna')), [folder]) });
+  const { page } = app;
+  await page.evaluate(() => void halvynApp.commands.execute('vault.open'));
+  await page.getByRole('button', { name: 'Start a vault here' }).click();
+  await page.getByRole('button', { name: 'Add all 5' }).click();
+  const row = page.getByRole('dialog').getByRole('row').filter({ hasText: 'site.dxf' });
+  await row.getByRole('button', { name: 'More for site.dxf' }).click();
+  await page.getByRole('menuitem', { name: 'Submit for review' }).click();
+  await row.getByRole('button', { name: 'Approve' }).click();
+  await row.getByText('Released').waitFor();
+  await app.look('vault-list');
+  await row.getByRole('button', { name: 'site.dxf', exact: true }).click();
+
+  const dialog = page.getByRole('dialog', { name: 'site.dxf' });
+  const names = dialog.getByRole('table').first().locator('tbody td:first-child');
+  await expect.poll(() => names.allTextContents()).toEqual(['ground.dxf', 'door.dxf', 'window.dxf', 'trees.dxf']);
+  await dialog.getByRole('row').filter({ hasText: 'trees.dxf' }).getByText('Not in the vault').waitFor();
+  await app.look('vault-document');
+  await dialog.getByRole('button', { name: 'Put on a sheet…' }).click();
+  await app.look('vault-to-sheet');
+  await page.getByRole('button', { name: 'Put it there' }).click();
+
+  const sheet = page.getByRole('dialog', { name: 'A-101 site' });
+  await sheet.getByText('window.dxf').waitFor();
+  expect([await sheet.getByRole('textbox', { name: 'Revision' }).inputValue(), await sheet.getByRole('textbox', { name: 'Checked by' }).inputValue()]).toEqual(['A', 'Anna']);
+  await app.look('vault-sheet');
 });
