@@ -1,5 +1,5 @@
-/// The walls of linked models as the plan of a storey sees them. Devices are mounted on them, and go along when a linked
-/// file is read again or placed elsewhere.
+/// The walls of linked models as the plan of a storey sees them, and their rooms for whoever asks. Devices are mounted on
+/// the walls, and go along when a linked file is read again or placed elsewhere.
 
 import type { Dispose } from '../../base/dispose';
 import type { Point } from '../../base/plane';
@@ -14,6 +14,7 @@ import { PLAN_CUT } from '../walls/loops/storey-loops';
 import { readWalls } from '../walls/wall-model';
 import type { ModelWriter } from '../write/writer';
 import type { LinkedModels } from './linked-models';
+import { linkRooms, pickLinks } from './linked-rooms';
 
 const WAIT = 200; // ms
 
@@ -40,9 +41,9 @@ export function linkedWallsAt(w: ModelWriter, storey: number, link: string, othe
 }
 
 export function linkedWalls(app: HalvynContext, kit: () => DrawKit, links: LinkedModels): { extension: DrawExtension; dispose: Dispose } {
-  const loaded = () => links.list().flatMap(({ id, name }) => {
+  const loaded = () => links.list().flatMap(({ id, name, m }) => {
     const entry = links.loaded(id);
-    return entry ? [{ id, name, entry }] : [];
+    return entry ? [{ id, name, m, entry }] : [];
   });
   const known = new Map<number, { parts: readonly unknown[]; walls: LinkedWall[] }>(); // by storey
   const at = (storey: number): LinkedWall[] => {
@@ -66,7 +67,15 @@ export function linkedWalls(app: HalvynContext, kit: () => DrawKit, links: Linke
   };
   links.onPlaced(() => void setTimeout(follow));
   return {
-    extension: { tools: [], linkedWalls: at, linksHere: () => loaded().map(({ id, name }) => ({ id, name })) },
+    extension: {
+      tools: [],
+      linkedWalls: at,
+      linksHere: () => loaded().map(({ id, name, entry }) => ({ id, name, w: writerOf(entry) })),
+      linkedRooms(which?: string) {
+        const links = pickLinks(loaded().map(({ id, name, m, entry }) => ({ id, name, m, w: writerOf(entry) })), which);
+        return { rooms: linkRooms(kit().writer(), links), links: links.map(({ name }) => name) };
+      },
+    },
     dispose: app.on('edit', ({ how }) => {
       if (how === 'done') setTimeout(follow);
     }),

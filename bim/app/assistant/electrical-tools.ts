@@ -3,7 +3,7 @@
 /// Each change is one undo step.
 
 import type { JsonSchema } from '../../../base/json-schema';
-import { inPolygon, polygonArea, type Point } from '../../../base/plane';
+import { polygonArea, type Point } from '../../../base/plane';
 import { type Fields, type ToolDefinition, ToolError } from '../../../base/tool-dispatcher';
 import { t } from '../../../shell/texts/i18n';
 import type { HalvynContext } from '../../core/state';
@@ -13,12 +13,12 @@ import { isBoard, isLight, isSwitch, KINDS, kindOf, type Kind } from '../../elec
 import { changeDevice, hostSpot, readDevices, removeDevices, type Device, type DeviceSpec } from '../../electrical/devices';
 import { setElecSettings, type ElecSettings } from '../../electrical/elec-settings';
 import { readLevels } from '../../model/levels';
-import { roomsToHeat } from '../../services/floorheat/layout';
+import { isWithin, roomsFor } from '../../services/calc/rooms-for';
 import { REACH } from '../../walls/wall-spot';
 import { readWalls } from '../../walls/wall-model';
 import { together } from '../../write/together';
 import type { ModelWriter } from '../../write/writer';
-import { linkedWallsOn } from './link-tools';
+import { linkedRooms, linkedWallsOn, linksLoaded, roomsFrom } from './link-tools';
 import type { Doer } from './steps';
 import { at as rounded, guid, input, level, levelRef, m2, mm, point, round, toolHands } from './tool-parts';
 
@@ -188,23 +188,24 @@ export function electricalTools(core: () => { app: HalvynContext } | null, doer?
       group: 'read',
       untrusted: true,
       after: ['devices_list'],
-      inputSchema: input({ limit }),
-      run({ limit: most = MOST.others }) {
-        const { w } = open();
+      inputSchema: input({ rooms_from: roomsFrom, limit }),
+      run({ rooms_from: asked = 'auto', limit: most = MOST.others }) {
+        const { app, w } = open();
+        const found = roomsFor(w, asked as string, linkedRooms(app));
         const devices = readDevices(w).filter(({ kind }) => !isBoard(kind));
         const left = new Set(devices);
         const sum = (all: Iterable<Device>) => decimals([...all].reduce((total, { load }) => total + load, 0), 10);
-        const rooms = readLevels(w).flatMap((on) => roomsToHeat(w, on.id).map(({ name, poly, holes = [] }) => {
-          const within = (p: Point) => inPolygon(poly as Point[], p) && !holes.some((hole) => inPolygon(hole as Point[], p));
+        const rooms = found.rooms.map((room) => {
+          const { name, level: on, link, poly, holes } = room;
           // one on a wall sits on the room's very edge
-          const own = devices.filter((device) => device.storey === on.id && left.has(device) && within([device.at[0] + BESIDE * Math.cos(device.angle), device.at[1] + BESIDE * Math.sin(device.angle)]));
+          const own = devices.filter((device) => left.has(device) && isWithin(room, device.storey, [device.at[0] + BESIDE * Math.cos(device.angle), device.at[1] + BESIDE * Math.sin(device.angle)]));
           for (const device of own) left.delete(device);
-          const area = (Math.abs(polygonArea(poly as Point[])) - holes.reduce((all, hole) => all + Math.abs(polygonArea(hole as Point[])), 0)) / 1e6;
+          const area = (Math.abs(polygonArea(poly)) - holes.reduce((all, hole) => all + Math.abs(polygonArea(hole)), 0)) / 1e6;
           const circuits = [...new Set(own.map(({ circuit }) => circuit))].map((circuit) => ({ circuit, devices: own.filter((each) => each.circuit === circuit) }));
-          return { name, level: on.name, area_m2: m2(area), devices: own.length, load_w: sum(own), w_per_m2: m2(sum(own) / area), by_circuit: circuits.map(({ circuit, devices: some }) => ({ circuit, devices: some.length, load_w: sum(some) })) };
-        }));
-        if (!rooms.length) throw new ToolError('not_found', 'There is no room to add loads up in: the open model has no room outline.', { next: ['Draw closed walls; then call loads_check again.'] });
-        return { untrusted: true, total: { devices: devices.length, load_w: sum(devices), area_m2: m2(rooms.reduce((all, room) => all + room.area_m2, 0)) }, not_in_a_room: { devices: left.size, load_w: sum(left) }, rooms: rooms.slice(0, most as number) };
+          return { name, level: on || null, link: link || null, area_m2: m2(area), devices: own.length, load_w: sum(own), w_per_m2: m2(sum(own) / area), by_circuit: circuits.map(({ circuit, devices: some }) => ({ circuit, devices: some.length, load_w: sum(some) })) };
+        });
+        if (!rooms.length) throw new ToolError('not_found', `There is no room to add loads up in: the open model has no room outline${linksLoaded(app) ? ' and the loaded linked models give none.' : ' and no linked model is loaded.'}`, { next: ['Load the linked architecture in the Linked models section, or draw closed walls; then call loads_check again.', 'Call links_list to see what is loaded.'] });
+        return { untrusted: true, rooms_from: found.from, links: found.links, total: { devices: devices.length, load_w: sum(devices), area_m2: m2(rooms.reduce((all, room) => all + room.area_m2, 0)) }, not_in_a_room: { devices: left.size, load_w: sum(left) }, rooms: rooms.slice(0, most as number) };
       },
     },
     {

@@ -12,6 +12,7 @@ import { checkCarriers, readCables } from '../../services/calc/carriers-in-model
 import { calcDucts, calcPipes, type Checked, type CheckOf } from '../../services/calc/checks';
 import { planReslope, reslopeDrains } from '../../services/calc/drains';
 import { calcLighting, setPhotometry } from '../../services/calc/lighting-in-model';
+import { roomsFor } from '../../services/calc/rooms-for';
 import { setLoad, type Loads } from '../../services/calc/loads';
 import { cableReport } from '../../services/calc/reports';
 import { conduitOd, CONDUIT_SIZES, placeRun, runDefaults, setRunSizes } from '../../services/runs/run-ops';
@@ -19,6 +20,7 @@ import { sectionOf } from '../../services/runs/run';
 import { nameOfRun, readRuns, RUN_DEFAULTS } from '../../services/runs/store';
 import { CARRIERS, DUCT_SYSTEMS, PIPE_SYSTEMS, systemKind, type RunKind } from '../../services/runs/systems';
 import type { ModelWriter } from '../../write/writer';
+import { linkedRooms, linksLoaded, roomsFrom } from './link-tools';
 import type { Doer } from './steps';
 import { FAR, guid, input, level, levelRef, m2, mm, round, toolHands } from './tool-parts';
 
@@ -204,14 +206,17 @@ export function servicesTools(core: () => { app: HalvynContext } | null, doer?: 
       kind: 'check',
       untrusted: true,
       after: ['devices_add', 'photometry_set'],
-      inputSchema: input({ targets: input({ avgLux: number(0, 100_000, 'Mean'), minLux: number(0, 100_000, 'Lowest'), uniformity: number(0, 1, 'Lowest over mean'), lpd: number(0, 1000, 'Most W/m²') }), spacingMm: number(50, 10_000, 'Between the points; 500 without it'), heightMm: number(0, 10_000, 'Of the working plane above the floor; 800 without it'), lightLossFactor: number(0.01, 1, 'What is left of the light in use') }),
-      run({ targets, spacingMm: spacing, heightMm: height, lightLossFactor: llf }) {
-        const found = calcLighting(open().w, Object.fromEntries(Object.entries({ targets, spacing, height, llf }).filter(([, value]) => value !== undefined)));
-        if (!found.ok) throw cannot(found.key, found.key === 'mepc.light.none' ? 'Place luminaires with devices_add, and give them their photometry with photometry_set.' : 'Draw closed walls for the rooms.');
+      inputSchema: input({ rooms_from: roomsFrom, targets: input({ avgLux: number(0, 100_000, 'Mean'), minLux: number(0, 100_000, 'Lowest'), uniformity: number(0, 1, 'Lowest over mean'), lpd: number(0, 1000, 'Most W/m²') }), spacingMm: number(50, 10_000, 'Between the points; 500 without it'), heightMm: number(0, 10_000, 'Of the working plane above the floor; 800 without it'), lightLossFactor: number(0.01, 1, 'What is left of the light in use') }),
+      run({ rooms_from: asked = 'auto', targets, spacingMm: spacing, heightMm: height, lightLossFactor: llf }) {
+        const { app, w } = open();
+        const rooms = roomsFor(w, asked as string, linkedRooms(app));
+        const found = calcLighting(w, Object.fromEntries(Object.entries({ rooms, targets, spacing, height, llf }).filter(([, value]) => value !== undefined)));
+        if (!found.ok) throw cannot(found.key, found.key === 'mepc.light.none' ? 'Place luminaires with devices_add, and give them their photometry with photometry_set.' : linksLoaded(app) ? 'Call link_rooms_list to see what the loaded links give, or draw closed walls.' : 'Load the linked architecture in the Linked models section (links_list shows what is loaded), or draw closed walls; then call lighting_check again.');
         return {
           untrusted: true,
-          rooms: found.areas.map(({ name, level: on, lamps, res: { stats, points: all, lpd, tooMany }, checks }) => ({
-            name, level: on, luminaires: lamps.length, points: all.length, minLux: round(stats.min), avgLux: round(stats.avg), maxLux: round(stats.max), uniformity: m2(stats.minAvg), wattsPerM2: m2(lpd), checks, ...(tooMany && { note: 'Too many points: give a larger spacingMm.' }),
+          rooms_from: rooms.from, links: rooms.links,
+          rooms: found.areas.map(({ name, level: on, link, lamps, res: { stats, points: all, lpd, tooMany }, checks }) => ({
+            name, level: on, ...(link && { link }), luminaires: lamps.length, points: all.length, minLux: round(stats.min), avgLux: round(stats.avg), maxLux: round(stats.max), uniformity: m2(stats.minAvg), wattsPerM2: m2(lpd), checks, ...(tooMany && { note: 'Too many points: give a larger spacingMm.' }),
           })),
           notes: ['Direct light only, without what walls and ceilings throw back.', ...(found.assumed ? [`${found.assumed} luminaires have no photometry and are taken to shine evenly by their power: photometry_set gives them theirs.`] : [])],
         };

@@ -26,6 +26,7 @@ import { drainPlan, planReslope, reslopeDrains, sizeDrains } from './drains';
 import { zoneColor, zoneColours } from './gas-zones';
 import { calcLighting, type LitRoom } from './lighting-in-model';
 import { cableReport, ductReport, gasReport, pipeReport } from './reports';
+import { roomsFor, type AskLinks } from './rooms-for';
 import { saveVentSettings, ventilation, readVentSettings, usual } from './ventilation-in-model';
 import './calc.css';
 
@@ -67,7 +68,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     gas: { gas: 'natural' as GasKind, source: '', supplyKpa: 2, minKpa: 1.7 }, // EN 437: natural gas
     ducts: { system: 'supply', source: '', rate: 0.8, vmax: 5, equipDp: 0 },
     drains: { useMin: false },
-    light: { height: 800, spacing: 500, llf: DEFAULT_LLF.value as number, avgLux: 0, minLux: 0, uniformity: 0, lpd: 0 },
+    light: { rooms: 'auto', height: 800, spacing: 500, llf: DEFAULT_LLF.value as number, avgLux: 0, minLux: 0, uniformity: 0, lpd: 0 },
   };
   let zonesOn = false;
   /// Gas pipes in the colours of their pressures, in space and in the plan.
@@ -133,6 +134,8 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
     }
     if (tab === 'light') {
       const own = asked.light;
+      const links = (kit().ask('linksHere') as { id: string; name: string }[] | undefined) ?? [];
+      if (links.length) choice('mepc.light.rooms', [['auto', t('mepc.light.rooms.auto')], ['model', t('mepc.light.rooms.model')], ...links.map(({ id, name }) => [id, name] as const)], own.rooms, (rooms) => (own.rooms = rooms));
       const units = getDisplayUnits();
       const length = (label: string, key: 'height' | 'spacing') => props.field(t(label), props.text(fmtLen(own[key], units), `calc-${key}`, (text) => {
         const value = parseLen(text, units);
@@ -140,7 +143,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
         else own[key] = value;
         refresh();
       }));
-      const number = (label: string, key: Exclude<keyof typeof own, 'height' | 'spacing'>, most = Infinity) => props.field(t(label), props.text(own[key] ? String(own[key]) : '', `calc-${key}`, (text) => {
+      const number = (label: string, key: Exclude<keyof typeof own, 'height' | 'spacing' | 'rooms'>, most = Infinity) => props.field(t(label), props.text(own[key] ? String(own[key]) : '', `calc-${key}`, (text) => {
         const value = text.trim() ? typedNumber(text) : 0;
         if (!(value >= 0 && value <= most)) app.status(t('mepc.err.number'), true);
         else own[key] = value || (key === 'llf' ? DEFAULT_LLF.value : 0);
@@ -316,10 +319,13 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
       };
     },
     light(w) {
-      const { height, spacing, llf, ...targets } = asked.light;
-      const found = calcLighting(w, { height, spacing, llf, targets });
+      const { rooms: of, height, spacing, llf, ...targets } = asked.light;
+      // one that was chosen may have been taken away meanwhile
+      const there = of === 'model' || ((kit().ask('linksHere') as { id: string }[] | undefined) ?? []).some(({ id }) => id === of);
+      const rooms = roomsFor(w, there ? of : 'auto', (which) => kit().ask('linkedRooms', which) as ReturnType<AskLinks>);
+      const found = calcLighting(w, { height, spacing, llf, targets, rooms });
       if (!found.ok) return { none: t(found.key), rows: [] };
-      const { areas, assumed } = found;
+      const { areas, assumed, from } = found;
       const lux = (value: number) => Math.round(value);
       const failed = ({ name, key, checks }: LitRoom) => checks.filter(({ ok }) => !ok).map((check) => ({
         code: `light.${check.key}`, severity: 'warning' as const, about: [{ kind: 'room', id: key, label: name }],
@@ -335,7 +341,7 @@ export function createCalcPanel(app: HalvynContext): { element: HTMLElement; act
           { title: t('mepc.light.lit'), rows: areas.filter(({ lamps }) => lamps.length).map(row) },
           { title: t('mepc.light.dark'), rows: areas.filter(({ lamps }) => !lamps.length).map((room) => ({ text: `${room.name} · ${room.level}`, note: '–', ids: [] })) },
         ],
-        notes: [t('mepc.light.direct'), ...(assumed ? [t('mepc.light.assumed', { n: assumed })] : []), ...(areas.some(({ res }) => res.tooMany) ? [t('mepc.light.grid')] : [])],
+        notes: [...(from.from === 'links' ? [t('mepc.light.linked', { names: from.links.join(', ') })] : []), t('mepc.light.direct'), ...(assumed ? [t('mepc.light.assumed', { n: assumed })] : []), ...(areas.some(({ res }) => res.tooMany) ? [t('mepc.light.grid')] : [])],
         csv: { name: 'lighting', rows: () => parseCsv(lightingReportCsv(areas.map(({ name, lamps, res, checks }) => ({ name, luminaires: lamps.length, res, checks })))) },
       };
     },

@@ -1,15 +1,13 @@
 /// The model's luminaires over its rooms: how bright it is where people work, by direct light alone.
 
 import { checkTargets, computeGrid, DEFAULT_LLF, evenPhoto, frame, parsePhotometry, type Grid, type Luminaire, type Photo, type TargetCheck, type Targets } from '../../../engines/light';
-import { inPolygon, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { readLevels } from '../../model/levels';
 import { op } from '../../write/operation';
 import { ownSet } from '../../write/own-sets';
 import { turnOf } from '../../write/placer';
 import type { ModelWriter } from '../../write/writer';
-import { roomsToHeat } from '../floorheat/layout';
 import { CALC_PSET } from './loads';
+import { isWithin, roomsFor, type CheckRoom, type CheckRooms } from './rooms-for';
 
 const LONGEST = 400_000; // characters of a file
 const EFFICACY = 100; // lm/W, where nobody said how a luminaire shines
@@ -60,10 +58,7 @@ export function readLuminaires(w: ModelWriter): Lamp[] {
   });
 }
 
-export interface LitRoom {
-  name: string;
-  level: string;
-  key: string;
+export interface LitRoom extends Pick<CheckRoom, 'name' | 'level' | 'key' | 'link'> {
   lamps: Lamp[];
   res: Grid;
   checks: TargetCheck[];
@@ -75,24 +70,23 @@ export interface LightingOptions {
   margin?: number;
   llf?: number;
   targets?: Targets;
+  rooms?: CheckRooms; // the model's own when absent
 }
 
-export type Lighting = { ok: true; areas: LitRoom[]; assumed: number } | { ok: false; key: string };
+export type Lighting = { ok: true; areas: LitRoom[]; assumed: number; from: CheckRooms } | { ok: false; key: string };
 
 /// A room is lit by the luminaires in it: light of the next one doesn't come through the wall.
-export function calcLighting(w: ModelWriter, { height = 800, spacing = 500, margin = 0, llf = DEFAULT_LLF.value, targets = {} }: LightingOptions = {}): Lighting {
+export function calcLighting(w: ModelWriter, { height = 800, spacing = 500, margin = 0, llf = DEFAULT_LLF.value, targets = {}, rooms: from = roomsFor(w, 'model') }: LightingOptions = {}): Lighting {
   const all = readLuminaires(w);
   if (!all.length) return { ok: false, key: 'mepc.light.none' };
-  const areas = readLevels(w).flatMap((level) => {
-    const here = all.filter(({ storey }) => storey === level.id);
-    return roomsToHeat(w, level.id).map(({ key, name, poly, holes = [] }): LitRoom => {
-      const lamps = here.filter(({ p }) => inPolygon(poly as Point[], [p[0], p[1]]) && !holes.some((hole) => inPolygon(hole as Point[], [p[0], p[1]])));
-      const res = computeGrid({ luminaires: lamps, polygon: poly, spacing: spacing || 500, height, margin, llf });
-      return { name, level: level.name, key, lamps, res, checks: lamps.length ? checkTargets(res, targets) : [] };
-    });
+  const areas = from.rooms.map((room): LitRoom => {
+    const { key, name, level, link, poly, floor } = room;
+    const lamps = all.filter(({ storey, p }) => isWithin(room, storey, [p[0], p[1]]));
+    const res = computeGrid({ luminaires: lamps, polygon: poly, spacing: spacing || 500, height: floor + height, margin, llf });
+    return { name, level, key, link, lamps, res, checks: lamps.length ? checkTargets(res, targets) : [] };
   });
   if (!areas.length) return { ok: false, key: 'mepc.light.norooms' };
-  return { ok: true, areas, assumed: all.filter(({ assumed }) => assumed).length };
+  return { ok: true, areas, assumed: all.filter(({ assumed }) => assumed).length, from };
 }
 
 /// Keeps a maker's file on luminaires. A text that can't be read refuses with the reader's reason.
