@@ -8,10 +8,10 @@ import { CLOSED } from '../../base/live-relay';
 import { parseCode, parseLinkSecret } from './keys/codes';
 import { joinerHandshake, type JoinerHandshake, type Secret } from './keys/handshake';
 import { KeyError, type SealedSession } from './keys/sealed';
-import { bytesOf, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type Rejoin, type Role, whole } from './messages';
+import { bytesOf, type Commit, type EditRefusal, type Envelope, keysOf, packed, type Peer, plain, readEnvelope, recordOf, type Rejoin, type Role, whole } from './messages';
 import { type Op, readOps, touchedBy } from './operations';
 import { Arriving, type InPieces, inPieces } from './pieces';
-import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
+import { CONTEXT, FRAME, MOST_HELD, PROTOCOL, TAG } from './protocol';
 import type { MakeTransport, Transport } from './transport';
 import { Versions } from './versions';
 
@@ -72,6 +72,7 @@ interface Events {
   peer: Peer;
   refused: Refused;
   presence: number; // whose
+  held: number; // by whom
   decided: null; // nothing of the person's own waits any more
   handover: { way: unknown; session: unknown }; // the host leaves the session to this window
   receiving: number; // part of the model that is there, 0 to 1
@@ -107,6 +108,7 @@ const TICK = 1000;
 const STALLED = 1500;
 const SILENT = 15_000;
 const PING = 4000;
+const HOLD = 2500; // between two times of saying what is held
 const LONGEST_WAIT = 5000; // between two tries
 const REFUSED_BACK = 8; // times, after which the session is another one
 const TRIES = 4; // to reach a session that nobody answers for
@@ -139,6 +141,7 @@ export class LiveClient {
   helper = false; // looks on, and may begin to help
   readonly peers = new Map<number, Peer>();
   readonly presence = new Map<number, unknown>();
+  readonly holds = new Map<number, ReadonlySet<string>>(); // what the others work on
   lastPresence: Record<string, unknown> = {};
   readonly versions = new Versions();
 
@@ -163,6 +166,8 @@ export class LiveClient {
   private lastFrame = 0;
   private lastTick = 0;
   private lastPing = 0;
+  private lastHold = 0;
+  private readonly myHolds = new Set<string>();
   private tries = 0;
   private refusedBack = 0; // times in a row that coming back failed
   private stopTicking: (() => void) | null = null;
@@ -201,6 +206,7 @@ export class LiveClient {
     if (this.ended) return;
     this.become(this.rejoin ? 'reconnecting' : 'connecting');
     this.welcomed = false;
+    this.holds.clear(); // they are told anew
     this.keys = this.handshake = null;
     const connection: Connection = { transport: null, opened: false, phase: 'open', cancelTimeout: () => {} };
     this.connection = connection;
@@ -322,7 +328,9 @@ export class LiveClient {
     const now = this.now();
     const stalled = now - this.lastTick > STALLED;
     this.lastTick = now;
-    if (!this.connection?.opened || this.ended || this.options.secure === false) return;
+    if (!this.connection?.opened || this.ended) return;
+    if (this.welcomed && this.myHolds.size && now - this.lastHold >= HOLD) this.tellHolds();
+    if (this.options.secure === false) return;
     // a page that stood still has not heard, which doesn't mean that nobody spoke
     if (stalled || this.loading) this.lastFrame = Math.max(this.lastFrame, now - TICK);
     if (now - this.lastFrame > SILENT) return this.hangUp('silent');
@@ -375,6 +383,11 @@ export class LiveClient {
         if (this.peers.get(c)?.state !== 'here') return;
         this.presence.set(c, b.r);
         return this.emit('presence', c);
+      }
+      case TAG.held: {
+        const c = whole(b.c);
+        this.holds.set(c, new Set(keysOf(b.keys, MOST_HELD)));
+        return this.emit('held', c);
       }
       case TAG.handover:
         return this.emit('handover', { way: b.way, session: b.session });
@@ -460,6 +473,31 @@ export class LiveClient {
   setPresence(record: Record<string, unknown>): void {
     this.lastPresence = record;
     if (this.welcomed) this.send(TAG.presence, { r: record });
+  }
+
+  /// Keeps others from changing things while the person works on them. An empty list lets go of all.
+  hold(keys: Iterable<string>): void {
+    const wanted = new Set(keys);
+    if (wanted.size === this.myHolds.size && [...wanted].every((key) => this.myHolds.has(key))) return;
+    this.myHolds.clear();
+    for (const key of wanted) this.myHolds.add(key);
+    this.tellHolds();
+  }
+
+  private tellHolds(): void {
+    this.lastHold = this.now();
+    if (this.welcomed) this.send(TAG.hold, { keys: [...this.myHolds] });
+  }
+
+  get othersHold(): boolean {
+    return !this.ended && [...this.holds.values()].some(({ size }) => size);
+  }
+
+  /// Who works on one of these things now, or null when nobody else does.
+  holderOf(keys: Iterable<string>): Peer | null {
+    if (!this.othersHold) return null;
+    for (const key of keys) for (const [c, held] of this.holds) if (held.has(key)) return this.peers.get(c) ?? null;
+    return null;
   }
 
   // ---- own edits
@@ -595,7 +633,10 @@ export class LiveClient {
     }
     this.q = q;
     this.versions.record(touched, c, q);
-    for (const { k, m } of touched) if (m !== 'r') this.lastEdits.set(k, c);
+    for (const { k, m } of touched) {
+      if (m !== 'r') this.lastEdits.set(k, c);
+      if (m === 'd') this.myHolds.delete(k);
+    }
     const at = c === this.c ? this.pending.findIndex((edit) => edit.n === n) : -1;
     if (at >= 0) this.pending.splice(at, 1);
     if (quiet) return true;

@@ -8,7 +8,7 @@ import type { EditorChange, IfcEditor, SharedSteps } from '../model/editor';
 import { type Journal, keepLine, openJournal } from '../write/journal';
 import type { EditKind, LiveClient, ModelAdapter, Refused } from './client';
 import { plain } from './messages';
-import { applyOp, faultIn, invertOp, leftBehind, type LineState, type Op, opsBetween, refsWithin, reversed, sameValue, stateOf, touchedBy } from './operations';
+import { applyOp, faultIn, invertOp, keyOf, leftBehind, type LineState, type Op, opsBetween, refsWithin, reversed, sameValue, stateOf, touchedBy } from './operations';
 
 /// What is needed of the model.
 export interface SharedModel {
@@ -153,9 +153,17 @@ export function createLive(options: LiveModelOptions): LiveModel {
     }
   };
 
+  /// Refuses what somebody else works on now.
+  const assertFree = (ids: readonly number[]) => {
+    const holder = self.client?.holderOf(ids.map(keyOf));
+    if (holder) throw new Refusal('live.held', { name: holder.name });
+  };
+  const linesIn = (ops: readonly Op[]) => ops.flatMap((op) => (op.o === 'g' ? [] : op.id));
+
   const again = (change: EditorChange, how: 'undo' | 'redo', lines: () => number[]): boolean => {
     self.flush();
     const known = stepsOf(change);
+    assertFree(known ? known.flatMap(({ ops }) => linesIn(ops)) : lines());
     try {
       if (known) repeat(known, how);
       else assertOwn(lines().map((id) => ({ o: 'gone', id })), { client: self.client, seen: 0, order: 0 }, how);
@@ -173,6 +181,7 @@ export function createLive(options: LiveModelOptions): LiveModel {
   };
 
   const shared: SharedSteps = {
+    assertFree: () => self.client?.othersHold && assertFree(linesIn(between(sinceStep).ops)),
     made(change) {
       steps.set(change, { ...between(sinceStep), client: self.client, seen: self.client?.q ?? 0, order: ++order });
       sinceStep = new Map();

@@ -69,6 +69,9 @@ export default texts({
   'live.state.reconnecting': 'The connection is lost. Your work goes on and is sent when it is back.',
   'live.state.receiving': 'Receiving the model …',
 
+  'live.held': '{name} is working on this. You can change it when they have finished.',
+  'live.held.mark': '{name} works on this',
+  'live.refused.held': 'Not done: {name} was working on the same thing ({what}).',
   'live.refused.changed': 'Not done: {name} was changing the same thing first ({what}).',
   'live.refused.deleted': 'Not done: {name} has deleted what you changed ({what}).',
   'live.refused.invalid': 'Not done: it no longer fits what the others did ({what}).',

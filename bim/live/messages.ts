@@ -52,7 +52,7 @@ export interface Commit {
   touched: TouchedItem[];
 }
 
-export type RefusalReason = 'changed' | 'deleted' | 'invalid' | 'flood' | 'role';
+export type RefusalReason = 'held' | 'changed' | 'deleted' | 'invalid' | 'flood' | 'role';
 
 export interface EditRefusal {
   n: number;
@@ -60,6 +60,9 @@ export interface EditRefusal {
   by: number; // who was first, or 0
   byName: string;
 }
+
+/// Keys of what somebody works on, as far as they are some.
+export const keysOf = (value: unknown, most: number): string[] => (Array.isArray(value) ? value.slice(0, most).filter((key): key is string => typeof key === 'string' && key.length <= 40) : []);
 
 /// What a client may need to come back after a lost connection.
 export interface Rejoin {

@@ -8,9 +8,11 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { writerOf } from '../core/writer-of';
 import { apply, invert, type Matrix } from '../ifc/geometry/math';
+import { convexHull } from '../write/library-item';
 import { viewerToModel } from '../plan/scene/storey-plans';
 import { personVariable } from './people';
-import { type Box6, boxRect, type CameraMark, cameraMark, capBoxes, type P3, type Presence, type Project, readPresence, same3d, step2d, type View2d, type View3d, viewBody } from './presence';
+import { type Box6, boxCorners, boxRect, type CameraMark, cameraMark, capBoxes, type P3, type Presence, type Project, readPresence, same3d, step2d, type View2d, type View3d, viewBody } from './presence';
+import { showHolds } from './holds-ui';
 import type { Together } from './together';
 
 const [stopIcon] = iconNames('x');
@@ -30,6 +32,7 @@ interface Other extends Presence {
   c: number;
   name: string;
   view: View2d | View3d | null;
+  held: Box6[]; // round what they work on, which nobody else can change
 }
 
 export function showPresences(app: HalvynContext, session: Together): Presences {
@@ -115,11 +118,25 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
 
   // ---- the others
 
+  /// Round what somebody holds; it is looked up when the hold or the model is another one.
+  const heldBoxes = new Map<number, { keys: ReadonlySet<string>; revision: number; boxes: Box6[] }>();
+  const heldBy = (c: number): Box6[] => {
+    const entry = app.cur();
+    const keys = client.holds.get(c);
+    if (!entry || !keys?.size) return [];
+    const known = heldBoxes.get(c);
+    if (known?.keys === keys && known.revision === entry.editor.revision) return known.boxes;
+    const elements = [...keys].map((key) => Number(key.slice(2))).filter((id) => entry.model.classOf.has(id));
+    const boxes = capBoxes(boxesOf(new Set(elements.map((id) => entry.model.keyBase + id))));
+    heldBoxes.set(c, { keys, revision: entry.editor.revision, boxes });
+    return boxes;
+  };
+
   const others = (): Other[] =>
     (app.cur()?.settled ? session.people : []).flatMap(({ c, name }) => {
       const record = client.presence.get(c);
       const read = c === client.c ? null : readPresence(record);
-      return read ? { ...read, c, name, view: viewBody((record as { vw?: unknown }).vw) } : [];
+      return read ? { ...read, c, name, held: heldBy(c), view: viewBody((record as { vw?: unknown }).vw) } : [];
     });
 
   const layers = {
@@ -170,7 +187,8 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
     for (const other of here) {
       if (other.sp && other.sp !== planKey()) continue;
       const onFloor = (low: P3, high: P3) => heightOf(low) < STOREY && heightOf(high) > -STOREY / 10;
-      draw(ctx, { ...other, cur: other.cur && onFloor(other.cur, other.cur) ? other.cur : null, sel: other.sel.filter((box) => onFloor(box.slice(0, 3) as P3, box.slice(3) as P3)) }, project, size, null);
+      const boxOnFloor = (box: Box6) => onFloor(box.slice(0, 3) as P3, box.slice(3) as P3);
+      draw(ctx, { ...other, cur: other.cur && onFloor(other.cur, other.cur) ? other.cur : null, sel: other.sel.filter(boxOnFloor), held: other.held.filter(boxOnFloor) }, project, size, null);
     }
   };
   const draw3d = (here: Other[]) => {
@@ -184,7 +202,7 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
     for (const other of here) draw(ctx, other, project, { w: canvas.clientWidth, h: canvas.clientHeight }, view3d());
   };
 
-  const draw = (ctx: CanvasRenderingContext2D, { c, name, cur: at, sel, cmd, view }: Other, project: Project, size: { w: number; h: number }, own: View3d | null) => {
+  const draw = (ctx: CanvasRenderingContext2D, { c, name, cur: at, sel, held, cmd, view }: Other, project: Project, size: { w: number; h: number }, own: View3d | null) => {
     const colour = looks.getPropertyValue(personVariable(c));
     const letters = looks.getPropertyValue('--on-person');
     ctx.strokeStyle = colour;
@@ -193,6 +211,17 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
       const rect = boxRect(box, project);
       if (rect) ctx.strokeRect(rect.x - 2, rect.y - 2, rect.w + 4, rect.h + 4);
     }
+    held.forEach((box, i) => {
+      const rect = boxRect(box, project);
+      if (!rect) return;
+      ctx.beginPath();
+      for (const [x, y] of convexHull(boxCorners(box, project).map(([x, y]) => [x, y]))) ctx.lineTo(x, y);
+      ctx.fillStyle = colour;
+      ctx.globalAlpha = 0.25;
+      ctx.fill();
+      ctx.globalAlpha = 1;
+      if (!i) label(ctx, t('live.held.mark', { name }), rect.x - 2, rect.y - 7, size, colour, letters);
+    });
     const mark = view?.k === '3d' ? cameraMark(view, project, size, own) : null;
     if (mark) drawCamera(ctx, mark, colour, letters);
     if (mark) {
@@ -251,6 +280,7 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
   };
 
   const timer = setInterval(tick, TICK);
+  const holds = showHolds(app, session);
   let running = requestAnimationFrame(frame);
   stage.element.addEventListener('pointermove', moved, { passive: true, capture: true });
   stage.element.addEventListener('pointerleave', moved);
@@ -272,6 +302,7 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
       else banner.remove();
     },
     stop: dispose(
+      holds,
       () => clearInterval(timer),
       () => cancelAnimationFrame(running),
       () => self.follow(0),

@@ -82,9 +82,13 @@ export interface Rect {
   h: number;
 }
 
+/// Where those corners of a box are that can be seen.
+export const boxCorners = ([x0, y0, z0, x1, y1, z1]: Box6, project: Project): (readonly [x: number, y: number])[] =>
+  [x0, x1].flatMap((x) => [y0, y1].flatMap((y) => [z0, z1].flatMap((z) => [project([x, y, z])].filter((at) => at !== null))));
+
 /// A box as it is seen, from those of its corners that are.
-export function boxRect([x0, y0, z0, x1, y1, z1]: Box6, project: Project): Rect | null {
-  const seen = [x0, x1].flatMap((x) => [y0, y1].flatMap((y) => [z0, z1].flatMap((z) => [project([x, y, z])].filter((at) => at !== null))));
+export function boxRect(box: Box6, project: Project): Rect | null {
+  const seen = boxCorners(box, project);
   if (!seen.length) return null;
   const [xs, ys] = [seen.map(([x]) => x), seen.map(([, y]) => y)];
   const [x, y] = [Math.min(...xs), Math.min(...ys)];

@@ -38,6 +38,9 @@ export const DIRECTION = { joinerToHost: 1, hostToJoiner: 2 } as const;
 export const LONGEST_PIECE = 1 << 20;
 export const LONGEST_ENVELOPE = 256 << 20;
 
+/// Lines that one person can hold at once.
+export const MOST_HELD = 2000;
+
 export const TAG = {
   pake: 'pake',
   ping: 'ping',
@@ -47,6 +50,7 @@ export const TAG = {
   valid: 'valid',
   snap: 'snap',
   got: 'got', // a piece of the model
+  hold: 'hold', // what the person works on now
   help: 'help', // a teacher begins or stops to work in a pupil's copy
   // from the host
   welcome: 'welcome',
@@ -54,6 +58,7 @@ export const TAG = {
   commit: 'commit',
   refused: 'refused',
   peer: 'peer',
+  held: 'held', // what somebody else works on
   validate: 'validate',
   want: 'want', // a snapshot
   ids: 'ids', // line numbers to use from now on

@@ -8,9 +8,9 @@
 import { CLOSED } from '../../base/live-relay';
 import { hostHandshake, type HostHandshake } from './keys/handshake';
 import { KeyError, type SealedSession } from './keys/sealed';
-import { type Body, type Commit, type EditRefusal, type Envelope, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
+import { type Body, type Commit, type EditRefusal, type Envelope, keysOf, packed, type Peer, plain, readEnvelope, recordOf, type RefusalReason, type Rejoin, type Role, whole } from './messages';
 import { type Op, readOps, touchedBy, type TouchedItem } from './operations';
-import { CONTEXT, FRAME, PROTOCOL, TAG } from './protocol';
+import { CONTEXT, FRAME, MOST_HELD, PROTOCOL, TAG } from './protocol';
 import { Versions } from './versions';
 import { fromB64url, toB64url } from './keys/base64url';
 
@@ -44,6 +44,8 @@ interface Member {
   refusals: { refusal: EditRefusal; keys: Set<string> }[];
   blocks: [from: number, to: number][]; // line numbers to use
   presence: unknown;
+  holds: Set<string>; // what nobody else may change now
+  letGo?: ReturnType<typeof setTimeout>;
   helper?: boolean;
   asked: number; // times that the model was asked for
   coming: Body[]; // pieces of it that are to be sent
@@ -86,6 +88,7 @@ const MOST_LOGGED = 20_000; // commits
 const MOST_KEPT = 256 << 20; // bytes of them
 const LONGEST_PRESENCE = 65_536; // bytes
 const MOST_HANDED = 1000; // commits that another host gets: who is here has seen them
+const HELD = 8000; // ms for which a hold lasts unless it is renewed
 const ON_WAY = 3; // pieces of the model
 const MOST_OPS = 200_000; // of one edit
 const CODE_TRIES = 10;
@@ -149,6 +152,7 @@ export class SessionHost {
     if (!member || member.connection !== connection) return;
     member.connection = null;
     member.presence = null;
+    this.hold(member, []);
     if (member.peer.state === 'here') this.tell(member, 'gone');
   }
 
@@ -214,6 +218,7 @@ export class SessionHost {
     for (const other of this.members.values()) {
       if (other !== member) this.to(connection, TAG.peer, other.peer);
       if (other !== member && other.presence && this.hears(member)) this.to(connection, TAG.presence, { c: other.peer.c, r: other.presence });
+      if (other.holds.size) this.to(connection, TAG.held, { c: other.peer.c, keys: [...other.holds] });
     }
     this.tell(member, 'here');
     member.coming = [];
@@ -229,7 +234,7 @@ export class SessionHost {
     const c = this.members.size + 1;
     const kid = toB64url(crypto.getRandomValues(new Uint8Array(9)));
     const rejoin: Rejoin = { secret: crypto.getRandomValues(new Uint8Array(32)), context: CONTEXT.rejoin + kid, kid };
-    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null, asked: 0, coming: [], onWay: 0 };
+    const member: Member = { peer: { c, name, role, state: 'here' }, connection: null, rejoin, ready: false, last: 0, refusals: [], blocks: [], presence: null, holds: new Set(), asked: 0, coming: [], onWay: 0 };
     this.members.set(c, member);
     this.ways.set(kid, { ...rejoin, role, member });
     this.giveIds(member);
@@ -316,7 +321,7 @@ export class SessionHost {
     session.log.push(...(log as SessionHost['log']));
     for (const { name, ...way } of ways as (Way & { name: string })[]) session.ways.set(name, way);
     for (const { refusals, ...each } of members as (Omit<Member, 'refusals'> & { refusals: { refusal: EditRefusal; keys: string[] }[] })[]) {
-      const member: Member = { ...each, connection: null, presence: null, asked: 0, coming: [], onWay: 0, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: new Set(keys) })) };
+      const member: Member = { ...each, connection: null, presence: null, holds: new Set(), asked: 0, coming: [], onWay: 0, refusals: refusals.map(({ refusal, keys }) => ({ refusal, keys: new Set(keys) })) };
       session.members.set(member.peer.c, member);
       session.ways.set(member.rejoin.kid, { ...member.rejoin, role: member.peer.role, member });
     }
@@ -348,6 +353,7 @@ export class SessionHost {
       for (const other of this.members.values()) if (other !== member && this.hears(other)) this.to(other.connection, TAG.presence, { c: member.peer.c, r: member.presence });
       return;
     }
+    if (t === TAG.hold) return this.hold(member, keysOf(b.keys, MOST_HELD));
     if (t === TAG.got) {
       member.onWay = Math.max(0, member.onWay - 1);
       return this.sendModel(member);
@@ -375,6 +381,24 @@ export class SessionHost {
       member.ready = true;
       for (const entry of this.log) if (entry.q > whole(q)) this.raw(connection, entry.bytes);
     }
+  }
+
+  /// Holds things for somebody, in place of what they held before. What another holds already stays theirs, and who
+  /// falls silent holds nothing.
+  private hold(member: Member, keys: readonly string[]): void {
+    clearTimeout(member.letGo);
+    if (this.options.copies || member.peer.role === 'viewer') return;
+    const holds = new Set(keys.filter((key) => !this.holderOf(key, member)));
+    if (holds.size) member.letGo = setTimeout(() => this.hold(member, []), HELD);
+    const same = holds.size === member.holds.size && [...holds].every((key) => member.holds.has(key));
+    member.holds = holds;
+    if (same) return;
+    for (const other of this.members.values()) if (other !== member) this.to(other.connection, TAG.held, { c: member.peer.c, keys: [...holds] });
+  }
+
+  private holderOf(key: string, except: Member): Member | undefined {
+    for (const member of this.members.values()) if (member !== except && member.holds.has(key)) return member;
+    return undefined;
   }
 
   // ---- edits
@@ -410,6 +434,10 @@ export class SessionHost {
     if (ops.length > MOST_OPS) return { reason: 'flood' };
     const upon = member.refusals.slice(heard).find(({ keys }) => touched.some(({ k }) => keys.has(k)));
     if (upon) return { reason: upon.refusal.reason as RefusalReason, by: upon.refusal.by };
+    for (const { k } of touched) {
+      const holder = this.holderOf(k, member);
+      if (holder) return { reason: 'held', by: holder.peer.c };
+    }
     const clash = this.versions.clash(touched, member.peer.c, seen);
     if (clash) return clash;
     // a new line has a number that its author was given, or comes back after it was removed

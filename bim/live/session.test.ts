@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test } from 'vitest';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
+import { heldKeys } from './holds';
 import { newLinkSecret } from './keys/codes';
 import { ownTransport } from './own-transport';
 import { SessionHost } from './session-host';
@@ -74,6 +75,43 @@ describe('a session', () => {
     expect([nameOf(anna), nameOf(ben), nameOf(anna, OTHER)]).toEqual(['by Anna', 'by Anna', 'another wall']);
     expect(ben.refusals.map(({ reason, byName, label }) => [reason, byName, label])).toEqual([['changed', 'Anna', 'Name'], ['changed', 'Anna', 'Name']]);
     expect(ben.editor.changes).toHaveLength(1);
+    expect(linesOf(ben.editor)).toEqual(linesOf(anna.editor));
+  });
+
+  test('what somebody works on is theirs until they are done', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    const file = anna.editor.api.file(anna.editor.mid!);
+    const before = linesOf(ben.editor);
+    anna.client.hold(heldKeys(file, [30]));
+    await until(() => ben.client.othersHold);
+    expect(() => rename(ben, 'by Ben')).toThrow(expect.objectContaining({ key: 'live.held', fill: { name: 'Anna' } }));
+    expect([linesOf(ben.editor), ben.editor.changes.length]).toEqual([before, 0]);
+    rename(ben, 'free', OTHER);
+    ben.client.hold(heldKeys(file, [30, OTHER])); // only the free one becomes his
+    await until(() => anna.client.othersHold);
+    rename(anna, 'by Anna');
+    expect(() => rename(anna, 'by Anna', OTHER)).toThrow(expect.objectContaining({ key: 'live.held' }));
+    anna.client.hold([]);
+    await until(() => !ben.client.othersHold);
+    rename(ben, 'by Ben');
+    await room.settled();
+    expect([nameOf(anna), nameOf(ben, OTHER)]).toEqual(['by Ben', 'free']);
+    room.network.breakAll(); // who is away holds nothing
+    await until(() => !anna.client.othersHold);
+  });
+
+  test('an edit that crosses a hold on its way is refused with a reason', async () => {
+    room = await liveRoom();
+    const [anna, ben] = [room.host, await room.join('Ben')];
+    room.network.held = true;
+    rename(ben, 'by Ben');
+    await Promise.resolve();
+    anna.client.hold(heldKeys(anna.editor.api.file(anna.editor.mid!), [30]));
+    await new Promise((done) => setTimeout(done, 5));
+    room.network.release();
+    await room.settled();
+    expect(ben.refusals.map(({ reason, byName }) => [reason, byName])).toEqual([['held', 'Anna']]);
     expect(linesOf(ben.editor)).toEqual(linesOf(anna.editor));
   });
 

@@ -93,7 +93,7 @@ async function relayFor({ host }: HalvynContext, typed: string): Promise<RelayAd
 
 const options = (app: HalvynContext, name: string, kind?: Kind): JoinOptions => ({ name, kind, refused: (refusal) => tellRefusal(app, refusal) });
 
-const REASONS = ['changed', 'deleted', 'invalid', 'flood', 'role'];
+const REASONS = ['held', 'changed', 'deleted', 'invalid', 'flood', 'role'];
 
 function tellRefusal({ t, status }: HalvynContext, { reason, byName, label }: Refused): void {
   const key = REASONS.includes(reason) ? reason : 'other';

@@ -105,6 +105,8 @@ interface RecordOption {
 /// Takes the editor's part where several people work on the model at once: the lines that a step found may have been
 /// written by others since, so that putting them back as they were would undo their work.
 export interface SharedSteps {
+  /// Throws when somebody else works on what a step has just changed, which is then taken back.
+  assertFree(): void;
   made(change: EditorChange): void;
   /// Both throw when others have gone on from what the step did; nothing is written then. They give false for a step
   /// that was made alone and whose lines nobody has touched since: the editor takes care of it. `lines` are those
@@ -287,6 +289,7 @@ export class IfcEditor {
           this.derive(this.writer(), written(), since);
           led = file.version !== version;
         });
+        this.shared?.assertFree();
         return { id: result.id, ids: result.ids, journal: written() };
       });
     const { journal } = run();
