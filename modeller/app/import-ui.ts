@@ -5,7 +5,7 @@ import { resolveUnit } from '../../shell/dialogs/unit-question';
 import type { HostFile } from '../../shell/files/host-file';
 import { t } from '../../shell/texts/i18n';
 import { addDrawing, DRAWING_ENDINGS, readDrawing } from '../exchange/drawings';
-import { addMeshes, MESH_ENDINGS, picturesLeft, readMeshes, statedScale } from '../exchange/mesh-files';
+import { addMeshes, MESH_ENDINGS, readMeshes } from '../exchange/mesh-files';
 import type { Item } from '../geometry/selection';
 import type { Model } from '../model/model';
 
@@ -38,11 +38,11 @@ export async function importFile(file: HostFile): Promise<((model: Model) => Imp
         }
       : null;
   }
-  const bytes = await file.bytes();
-  const root = await reading(() => readMeshes(file.name, bytes));
-  const left = picturesLeft(root);
-  const stated = statedScale(file.name, bytes);
-  const stl = /\.stl$/i.test(file.name);
-  const metres = stated?.metres ?? (await ask(stl ? 'mm' : 'm'));
-  return metres ? (model) => ({ item: addMeshes(model, root, name, stated ?? { metres, up: stl ? 'z' : 'y' }), said: [t('wexlan.import.done', { file: file.name }), left && t('m3d.io.textures_faces_keep_no_colour', { n: left })].filter(Boolean).join(' ') }) : null;
+  const scene = await reading(async () => readMeshes(file.name, await file.bytes()));
+  scene.metres ??= (await ask(scene.up === 'z' ? 'mm' : 'm')) || null;
+  if (!scene.metres) return null;
+  return (model) => {
+    const { item, notes } = addMeshes(model, scene, name);
+    return { item, said: [t('wexlan.import.done', { file: file.name }), ...notes.map(({ key, fill }) => t(key, fill))].join(' ') };
+  };
 }

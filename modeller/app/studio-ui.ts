@@ -418,7 +418,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     canvas.focus({ preventScroll: true });
   };
 
-  const refused = (file: HostFile, error: unknown) => say(t('wexlan.open.failed', { file: file.name, why: error instanceof Refusal ? t(error.key, error.fill) : String(error) }), 'bad');
+  const refused = (file: HostFile, error: unknown) => say(t('wexlan.open.failed', { file: file.name, why: error instanceof Refusal ? t(error.key, error.fill) : error instanceof Error ? error.message : String(error) }), 'bad');
 
   /// Puts a drawing or a mesh into the open model, or into a new one.
   const bring = async (file: HostFile) => {

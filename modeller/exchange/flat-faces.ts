@@ -6,6 +6,7 @@ import { cross, dot, length, sub, unit } from '../geometry/vec';
 export interface Triangle {
   loop: [number, number, number]; // corners, which are there already
   color?: string;
+  of?: number; // the polygon that it is a part of: only its own triangles join it
 }
 
 export function addFaces(def: Def, triangles: readonly Triangle[]): void {
@@ -15,7 +16,7 @@ export function addFaces(def: Def, triangles: readonly Triangle[]): void {
     for (const side of sidesOf(loop)) sides.set(side.join(), i);
   });
   const done = new Set<number>();
-  for (const [seed, { loop, color }] of triangles.entries()) {
+  for (const [seed, { loop, color, of }] of triangles.entries()) {
     if (done.has(seed)) continue;
     done.add(seed);
     const [p, q, r] = loop.map((v) => pointOf(def, v));
@@ -27,7 +28,7 @@ export function addFaces(def: Def, triangles: readonly Triangle[]): void {
     for (const i of part) {
       for (const [a, b] of sidesOf(triangles[i].loop)) {
         const next = sides.get(`${b},${a}`);
-        if (next === undefined || done.has(next) || triangles[next].color !== color) continue;
+        if (next === undefined || done.has(next) || triangles[next].color !== color || triangles[next].of !== of) continue;
         const points = triangles[next].loop.map((v) => pointOf(def, v));
         if (!points.every((point) => onPlane(plane, point)) || dot(newell(points), plane.n) <= 0) continue;
         done.add(next);
