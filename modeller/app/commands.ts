@@ -12,25 +12,24 @@ import { viewForTarget } from '../../shell/view/cube-geometry';
 import { exportIFCReport } from '../exchange/ifc-report';
 import { exportMTL, exportOBJ } from '../exchange/obj';
 import { exportSTL } from '../exchange/stl';
-import { copyInto, explode } from '../geometry/merge';
-import { Def } from '../geometry/def';
+import { explode } from '../geometry/merge';
 import { faceWithEdges, isolateSel, type Item } from '../geometry/selection';
 import { MeshDef } from '../geometry/mesh-def';
 import { refine, sideFor } from '../geometry/mesh-shape';
 import { softenEdges } from '../geometry/surface';
-import { type Matrix, translation, type Vec3 } from '../geometry/vec';
 import { ENDING } from '../model/file';
 import { fromMesh, meshEdit, toMesh } from '../model/mesh-edit';
 import type { Model } from '../model/model';
-import { defFrom, defToJSON, type StoredDef } from '../model/stored';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
+import type { Clipboard } from './clipboard-ui';
 import { TOOL_ICONS } from './ribbon-plan';
 
 export interface Desk {
   model: Model;
   tools: Tools;
+  clipboard: Clipboard;
   view: View3D;
   commands: Commands;
   host: Host;
@@ -60,12 +59,6 @@ iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'sciss
 iconNames('restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 const FINEST = 400_000; // triangles of a mesh
-
-interface Clip {
-  def: StoredDef;
-  more: StoredDef[]; // definitions that its groups need
-  at: Vec3;
-}
 
 export function addCommands(desk: Desk): void {
   const { model, tools, view, commands, host, state } = desk;
@@ -133,53 +126,12 @@ export function addCommands(desk: Desk): void {
     });
   }, { why: some('f') });
 
-  // ---- the clipboard, which also takes what groups need along
-
-  let clip: Clip | null = null;
-  const copy = () => {
-    const { def } = tools.ctx();
-    const part = new Def('clip', 'group');
-    const items = [...new Map(state.sel.flatMap((item) => (item.t === 'f' ? faceWithEdges(def, item.id) : [item])).map((item) => [`${item.t}${item.id}`, item])).values()];
-    for (const { t: kind, id } of items) {
-      if (kind === 'e') {
-        const edge = def.edges.get(id)!;
-        for (const v of [edge.a, edge.b]) part.verts.set(v, def.verts.get(v)!);
-        part.edges.set(id, { ...edge });
-      } else if (kind === 'f') part.faces.set(id, structuredClone(def.faces.get(id)!));
-      else if (kind === 'i') part.insts.set(id, structuredClone(def.insts.get(id)!));
-    }
-    part.next = def.next;
-    const more = new Map<string, StoredDef>();
-    model.walk((each) => void (each !== part && more.set(each.id, defToJSON(each))), part);
-    const box = model.bbox(part);
-    clip = { def: defToJSON(part), more: structuredClone([...more.values()]), at: box?.min ?? [0, 0, 0] };
-  };
-  const paste = (m: Matrix) => {
-    const held = clip!;
-    const made = tools.step(t('wexlan.undo.paste'), (def) => {
-      // a definition that is gone, or that is another one by now, comes back under a name of its own
-      const names = new Map<string, string>();
-      for (const stored of held.more) {
-        const there = model.def(stored.id);
-        if (there && JSON.stringify(defToJSON(there)) === JSON.stringify(stored)) continue;
-        names.set(stored.id, there ? model.newDef(stored.kind === 'component' ? 'component' : 'group').id : stored.id);
-      }
-      const renamed = (stored: StoredDef): StoredDef => ({ ...structuredClone(stored), id: names.get(stored.id) ?? stored.id, insts: stored.insts.map(([id, inst]) => [id, { ...inst, def: names.get(inst.def) ?? inst.def }]) });
-      for (const stored of held.more) if (names.has(stored.id)) model.defs.set(names.get(stored.id)!, defFrom(renamed(stored)));
-      return copyInto(def, defFrom({ ...renamed(held.def), id: 'clip' }), m);
-    });
-    if (made) desk.setSel(made);
-  };
-  add('edit.copy', 'wexlan.copy', 'copy', copy, { keys: 'Ctrl+C', why: some('e', 'f', 'i') });
+  add('edit.copy', 'wexlan.copy', 'copy', () => desk.clipboard.copy(), { keys: 'Ctrl+C', why: some('e', 'f', 'i') });
   add('edit.cut', 'wexlan.cut', 'scissors', () => {
-    copy();
+    void desk.clipboard.copy();
     deleteItems(tools, state.sel, t('wexlan.undo.cut'));
   }, { keys: 'Ctrl+X', why: some('e', 'f', 'i') });
-  add('edit.paste', 'wexlan.paste', 'clipboard', () => {
-    paste(translation([0, 0, 0]));
-    // where it was, and in hand
-    tools.set('move');
-  }, { keys: 'Ctrl+V', why: () => open() || (clip ? '' : t('wexlan.why.clip')) });
+  add('edit.paste', 'wexlan.paste', 'clipboard', () => desk.clipboard.paste(), { keys: 'Ctrl+V' });
 
   // ---- groups
 

@@ -20,8 +20,9 @@ import { mountViewCube } from '../../shell/view/view-cube-ui';
 import { createRibbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces, type Workspace } from '../../shell/workspace/wj-workspace';
-import type { Placement } from '../geometry/def';
-import type { Item } from '../geometry/selection';
+import { type Placement, pointOf } from '../geometry/def';
+import { type Item, selVerts } from '../geometry/selection';
+import { apply } from '../geometry/vec';
 import { ENDING, readFile, writeFile } from '../model/file';
 import { readImages, usedImages } from '../model/images';
 import { LONGEST_TEXT, Model, type Snap } from '../model/model';
@@ -31,6 +32,7 @@ import { Tools } from '../tools/controller';
 import type { Overlay, Pointer, ToolHost } from '../tools/tool';
 import { localeUnits } from '../units/units';
 import { View3D, type ViewStyle } from '../view/view3d';
+import { createClipboard } from './clipboard-ui';
 import { addCommands, type Desk } from './commands';
 import { IMPORTED, importFile, isImported } from './import-ui';
 import { PICTURE_ENDINGS, takePicture } from './pictures';
@@ -284,6 +286,27 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     },
   });
   tools = new Tools(toolHost, makeTool);
+  const clipboard = createClipboard({
+    model,
+    tools,
+    sel: () => sel,
+    pasted(items) {
+      setSel(items);
+      // where it was, and in hand
+      tools.set('move');
+      if (!view.shows(placesOf(items))) view.fit();
+    },
+  });
+  const placesOf = (items: readonly Item[]) => {
+    const open = tools.ctx();
+    const points = [...selVerts(open.def, items)].map((v) => pointOf(open.def, v));
+    for (const { t: kind, id } of items) {
+      const inst = kind === 'i' ? open.def.insts.get(id) : undefined;
+      const box = inst && model.bbox(model.def(inst.def)!, inst.m);
+      if (box) points.push(box.min, box.max);
+    }
+    return points.map((p) => apply(open.m, p));
+  };
 
   // ---- pointer and keys
 
@@ -341,6 +364,8 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         event.preventDefault();
         return valueBox.type(event.key);
       }
+      // left to the browser, which hands over the clipboard then
+      if (atStage(event) && commands.shortcutCommand(event) === 'edit.paste' && event.key.toLowerCase() === 'v') return event.stopImmediatePropagation();
       const held = /^(Shift|Control|Alt)$/.test(event.key);
       if (!atStage(event) || (event.repeat && held) || (!held && !plain)) return;
       if (tools.key(event.key)) event.preventDefault();
@@ -348,6 +373,12 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     },
     { capture: true },
   );
+  addEventListener('paste', (event) => {
+    if (!doc || element.hidden || dialogIsOpen() || commands.isTextEntry(event.target)) return;
+    event.preventDefault();
+    tools.drop();
+    void clipboard.paste(event.clipboardData?.getData('text/plain') ?? '');
+  });
   addEventListener('keyup', (event) => doc && atStage(event) && tools.key(event.key, false), { capture: true });
 
   // ---- the document
@@ -472,6 +503,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const desk: Desk = {
     model,
     tools,
+    clipboard,
     view,
     commands,
     host,

@@ -48,7 +48,7 @@ export function readImages(given: unknown): Map<string, ModelImage> {
 }
 
 /// The pictures that some face shows, for the file.
-export function usedImages(model: Model): StoredImage[] {
+export function usedImages(model: Pick<Model, 'defs' | 'images'>): StoredImage[] {
   const used = new Set<string | undefined>();
   for (const def of model.defs.values()) for (const { color } of def.faces.values()) if (color?.startsWith('img:')) used.add(readPicture(color)?.id);
   return [...model.images].flatMap(([id, image]) => (used.has(id) ? [{ id, ...image }] : []));

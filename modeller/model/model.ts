@@ -310,7 +310,7 @@ export class Model {
     if (!Array.isArray(record.defs) || record.defs.length > 100_000) throw new Refusal('m3d.model.damaged');
     const defs = new Map(record.defs.map(defFrom).map((def) => [def.id, def]));
     if (!defs.has('root')) throw new Refusal('m3d.model.damaged');
-    refuseCycles(defs);
+    refuseEndless(defs);
     this.reset();
     this.defs = defs;
     this.readHead(record);
@@ -543,17 +543,24 @@ const cornersOf = ({ min, max }: { min: Vec3; max: Vec3 }): Vec3[] => Array.from
 
 const sameSnap = (a: Snap, b: Snap): boolean => a.head === b.head && a.parts.length === b.parts.length && a.parts.every(([id, text], i) => b.parts[i][0] === id && b.parts[i][1] === text);
 
-/// A definition that is placed somewhere within itself would never end.
-function refuseCycles(defs: ReadonlyMap<string, Def>): void {
-  const state = new Map<string, 'open' | 'done'>();
-  const visit = (id: string): void => {
-    if (state.get(id) === 'done') return;
-    if (state.get(id) === 'open') throw new Refusal('m3d.model.damaged');
-    state.set(id, 'open');
-    for (const { def } of defs.get(id)?.insts.values() ?? []) visit(def);
-    state.set(id, 'done');
+const MOST_SHOWN = 10_000_000;
+
+/// A definition that is placed somewhere within itself would never end, and neither would thirty that are each placed
+/// twice within the next.
+export function refuseEndless(defs: ReadonlyMap<string, Def>): void {
+  const shown = new Map<string, number>(); // definitions to be seen in one, 0 while they are counted
+  const visit = (id: string, depth: number): number => {
+    const known = shown.get(id);
+    if (known) return known;
+    if (known === 0 || depth > 1000) throw new Refusal('m3d.model.damaged');
+    shown.set(id, 0);
+    let count = 1;
+    for (const { def } of defs.get(id)?.insts.values() ?? []) count += visit(def, depth + 1);
+    if (count > MOST_SHOWN) throw new Refusal('m3d.model.damaged');
+    shown.set(id, count);
+    return count;
   };
-  for (const id of defs.keys()) visit(id);
+  for (const id of defs.keys()) visit(id, 0);
 }
 
 export { applyDir, isColor, type Section, type SectionBox };

@@ -410,6 +410,15 @@ export class View3D {
     this.invalidate();
   }
 
+  /// Whether any of some points lies within the picture.
+  shows(points: readonly Vec3[]): boolean {
+    const vp = this.cam.viewProj();
+    return points.some((p) => {
+      const [x, y] = this.cam.project(p, vp) ?? [-1, -1];
+      return x >= 0 && y >= 0 && x <= this.cam.w && y <= this.cam.h;
+    });
+  }
+
   private pivotAt(x: number, y: number): Vec3 | null {
     return this.pickScene().hit(this.cam.ray(x, y))?.p ?? null;
   }
