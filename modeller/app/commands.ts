@@ -15,16 +15,16 @@ import { exportSTL } from '../exchange/stl';
 import { explode } from '../geometry/merge';
 import { faceWithEdges, isolateSel, type Item } from '../geometry/selection';
 import { MeshDef } from '../geometry/mesh-def';
-import { refine, sideFor } from '../geometry/mesh-shape';
+import { type ModifierKind, suiting } from '../geometry/modifiers';
 import { softenEdges } from '../geometry/surface';
 import { ENDING } from '../model/file';
-import { fromMesh, meshEdit, toMesh } from '../model/mesh-edit';
+import { ensureMesh, finerMesh, fromMesh, settleMesh, toMesh } from '../model/mesh-edit';
 import type { Model } from '../model/model';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
 import type { Clipboard } from './clipboard-ui';
-import { TOOL_ICONS } from './ribbon-plan';
+import { MODIFIER_ICONS, TOOL_ICONS } from './ribbon-plan';
 
 export interface Desk {
   model: Model;
@@ -58,7 +58,7 @@ const KEYS: Readonly<Record<string, string>> = {
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
 iconNames('restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
-const FINEST = 400_000; // triangles of a mesh
+const FINE = 4000; // triangles of a drawn group that is about to be bent
 
 export function addCommands(desk: Desk): void {
   const { model, tools, view, commands, host, state } = desk;
@@ -170,12 +170,23 @@ export function addCommands(desk: Desk): void {
     if (made?.loose) say(t('wexlan.mesh.loose', { n: made.loose }));
   }, { why: () => open() || (shape() && !(shape() instanceof MeshDef) ? '' : t('wexlan.why.drawn')), tip: 'wexlan.tip.mesh.make' });
   add('mesh.finer', 'wexlan.mesh.finer', 'grid-4x4', () => {
-    const def = shape() as MeshDef;
-    const { tris, area } = def.mesh.info();
-    if (tris * 4 > FINEST) return say(t('m3d.mesh.too_fine', { n: FINEST }), 'bad');
-    meshEdit(model, def.id, t('m3d.undo.refine'), (each) => refine(each, sideFor(area, tris * 3)));
-    desk.follow();
+    const { id } = shape()!;
+    tools.step(t('m3d.undo.refine'), () => finerMesh(model, id));
   }, { why: mesh, tip: 'wexlan.tip.mesh.finer' });
+  for (const [kind, icon] of Object.entries(MODIFIER_ICONS) as [ModifierKind, string][]) {
+    add(`mesh.${kind}`, `wexlan.mod.${kind}`, icon, () => {
+      const [{ id }] = state.sel;
+      tools.step(t(`wexlan.mod.${kind}`), (def) => {
+        const own = ensureMesh(model, def, id, kind === 'bend' || kind === 'twist' ? FINE : 0);
+        own.mods = [...own.mods, suiting(kind, own.shown.bounds())];
+        own.renew();
+      });
+    }, { why: one, tip: `wexlan.tip.mod.${kind}` });
+  }
+  add('mesh.settle', 'wexlan.mesh.settle', 'checks', () => {
+    const { id } = shape()!;
+    tools.step(t('wexlan.mesh.settle'), () => settleMesh(model, id));
+  }, { why: () => mesh() || ((shape() as MeshDef).mods.length || (shape() as MeshDef).lattice ? '' : t('wexlan.why.mods')), tip: 'wexlan.tip.mesh.settle' });
   add('mesh.back', 'wexlan.mesh.back', 'cube', () => {
     const { id } = shape()!;
     tools.step(t('m3d.undo.from_mesh'), () => fromMesh(model, id));

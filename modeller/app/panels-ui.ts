@@ -1,12 +1,13 @@
 /// The panels beside the view: what is selected, the groups of the model, its tags and its scenes.
 
 import { icon, iconNames } from '../../shell/icons/icon';
-import { h, type Child } from '../../shell/look/h';
+import { h } from '../../shell/look/h';
 import { menu } from '../../shell/dialogs/menu';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { t } from '../../shell/texts/i18n';
 import { curveInfo } from '../geometry/curves';
 import { type Def, faceArea, type Placement } from '../geometry/def';
+import { MeshDef } from '../geometry/mesh-def';
 import { plainPaint } from '../geometry/paint';
 import type { Item } from '../geometry/selection';
 import { GROUNDS, standsFor } from '../geometry/stands-on';
@@ -21,6 +22,8 @@ import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { IFC_CLASSES, STATUSES } from './classes';
 import { askCutLook } from './cut-look-ui';
+import { choice, field, row } from './fields-ui';
+import { shownRows } from './modifiers-ui';
 
 export interface PanelHost {
   model: Model;
@@ -31,6 +34,10 @@ export interface PanelHost {
   setPath(path: number[]): void;
   /// One undo step; the panels follow by themselves.
   change(label: string, work: (def: Def, model: Model) => unknown): void;
+  /// Runs an edit that is a step of its own, and says what is refused.
+  edit(work: () => unknown): void;
+  /// Shows an edit while a value is dragged or typed; `done` makes it a step.
+  show(label: string, frame: () => unknown, done: boolean): void;
   goTo(scene: number): void;
   keepScene(scene?: number): void;
 }
@@ -42,22 +49,6 @@ export interface Panel {
 
 const [cubeIcon, cubesIcon, tagIcon, cameraIcon, eyeIcon, shutIcon] = iconNames('cube', 'packages', 'tag', 'camera', 'eye', 'eye-off');
 iconNames('folder', 'folder-lock', 'dots', 'plus', 'chevron-right', 'pointer', 'vector', 'line', 'square');
-
-const row = (label: string, value: Child): HTMLElement => h('div', { class: 'property' }, h('span', null, label), value instanceof Node ? value : h('span', { class: 'value' }, value));
-
-/// A text that is taken when the field is left.
-function field(label: string, value: string, take: (text: string) => void): HTMLElement {
-  const input = h('input', { class: 'input', type: 'text', value, 'aria-label': label });
-  input.onchange = () => take(input.value.trim());
-  input.onkeydown = (event) => void (event.key === 'Enter' && input.blur());
-  return row(label, input);
-}
-
-function choice(label: string, value: string, options: [value: string, label: string][], take: (value: string) => void): HTMLElement {
-  const select = h('select', { class: 'select', 'aria-label': label }, options.map(([id, name]) => h('option', { value: id, selected: id === value }, name)));
-  select.onchange = () => take(select.value);
-  return row(label, select);
-}
 
 function setLook(each: { secStyle?: number } | undefined, look: number | undefined): void {
   if (each && look) each.secStyle = look;
@@ -123,6 +114,7 @@ export function createInfo(host: PanelHost): Panel {
         };
         rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
       });
+      if (own instanceof MeshDef) rows.push(...shownRows(host, own));
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
@@ -166,10 +158,14 @@ export function createInfo(host: PanelHost): Panel {
       if (n) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
     }
+    // who steps a value by its arrows goes on doing so
+    const at = element.contains(document.activeElement) ? fields(element).indexOf(document.activeElement!) : -1;
     element.replaceChildren(...rows);
+    (fields(element)[at] as HTMLElement | undefined)?.focus();
   };
   return { element, refresh };
 }
+const fields = (element: HTMLElement): Element[] => [...element.querySelectorAll('input, select, button')];
 
 /// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens.
 export function createOutline(host: PanelHost): Panel {

@@ -3,11 +3,15 @@
 import { iconNames } from '../../shell/icons/icon';
 import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
 import type { ToolboxGroup } from '../../shell/workspace/types';
+import type { ModifierKind } from '../geometry/modifiers';
 
-const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import', 'vector-spline', 'axis-y');
-const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place', 'curve', 'axes'];
+const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import', 'vector-spline', 'axis-y', 'chart-grid-dots');
+const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place', 'curve', 'axes', 'cage'];
 
 export const TOOL_ICONS: Readonly<Record<string, string>> = Object.fromEntries(TOOLS.map((tool, i) => [tool, names[i]]));
+
+const [round, mirror, several, thick, bend, twist, taper] = iconNames('border-corner-rounded', 'flip-horizontal', 'layout-distribute-vertical', 'box-model', 'arrow-bear-right', 'tornado', 'cone');
+export const MODIFIER_ICONS: Readonly<Record<ModifierKind, string>> = { round, mirror, row: several, thick, bend, twist, taper };
 
 export const ribbonPlan: RibbonPlan[] = [
   {
@@ -26,7 +30,10 @@ export const ribbonPlan: RibbonPlan[] = [
   {
     id: 'mesh',
     label: 'wexlan.tab.mesh',
-    groups: [{ id: 'mesh', label: 'wexlan.group.mesh', tools: ['tool.sculpt*', 'mesh.make', 'mesh.finer', 'mesh.back'] }],
+    groups: [
+      { id: 'mesh', label: 'wexlan.group.mesh', tools: ['tool.sculpt*', 'tool.cage*', 'mesh.make', 'mesh.finer', 'mesh.back'] },
+      { id: 'shape', label: 'wexlan.group.shape', tools: [...Object.keys(MODIFIER_ICONS).map((kind) => `mesh.${kind}`), 'mesh.settle'] },
+    ],
   },
   {
     id: 'view',

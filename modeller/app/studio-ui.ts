@@ -227,6 +227,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     tip.style.top = `${Math.min(pointer.y + 20, hgt - 50)}px`;
   };
 
+  let showing = false;
   const panelHost = withState<PanelHost>({
     model,
     setSel,
@@ -234,6 +235,21 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     change(label, work) {
       tools.drop();
       tools.step(label, work);
+    },
+    edit(work) {
+      tools.drop();
+      tools.run(work);
+    },
+    show(label, frame, done) {
+      if (!showing || !model.previewing) {
+        tools.drop();
+        model.begin();
+      }
+      showing = !done;
+      frame();
+      if (done) model.commit(label);
+      view.invalidate();
+      if (done) settled();
     },
     goTo(at) {
       const scene = model.scenes[at];
@@ -268,22 +284,11 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     const [file] = await host.openFile([{ description: 'CSV', extensions: ['.csv', '.txt'] }]);
     return file ? file.text() : null;
   });
-  let sunMoves = false;
   const sun = createSun({
     sun: () => model.sun,
     shadows: () => view.style.shadows,
     setShadows: (on) => desk.setStyle({ shadows: on }),
-    show(next, done) {
-      if (!sunMoves) {
-        tools.drop();
-        model.begin();
-      }
-      sunMoves = !done;
-      model.preview((m) => (m.sun = next), []);
-      if (done) model.commit(t('wexlan.undo.sun'));
-      view.invalidate();
-      if (done) settled();
-    },
+    show: (next, done) => panelHost.show(t('wexlan.undo.sun'), () => model.preview((m) => (m.sun = next), []), done),
   });
   tools = new Tools(toolHost, makeTool);
   const clipboard = createClipboard({

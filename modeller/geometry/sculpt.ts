@@ -2,7 +2,8 @@
 
 import { FL_SHARP, type Mesh } from './mesh';
 import { C_HFL, C_P } from './mesh-journal';
-import { add, dot, scale, sub, type Vec3 } from './vec';
+import type { MeshDef } from './mesh-def';
+import { add, cross, dot, length, scale, sub, type Vec3 } from './vec';
 
 export const BRUSHES = ['pull', 'inflate', 'smooth', 'flatten', 'pinch', 'grab'] as const;
 export type BrushKind = (typeof BRUSHES)[number];
@@ -56,10 +57,11 @@ function around(mesh: Mesh, v: number): Vec3 {
 
 const put = (mesh: Mesh, v: number, p: Vec3): void => p.forEach((value, k) => mesh._w(C_P, v * 3 + k, value));
 
-export function dab(mesh: Mesh, n: Vec3, { kind, p, radius, strength, inward }: Dab): void {
+/// False when the mesh has no point there.
+export function dab(mesh: Mesh, n: Vec3, { kind, p, radius, strength, inward }: Dab): boolean {
   const held = within(mesh, p, radius, n);
   const total = held.reduce((sum, { weight }) => sum + weight, 0);
-  if (!total) return;
+  if (!total) return false;
   const mean = (of: (each: Held) => Vec3): Vec3 => scale(held.reduce<Vec3>((sum, each) => add(sum, of(each), each.weight), [0, 0, 0]), 1 / total);
   const step = radius * 0.12 * strength * (inward ? -1 : 1);
   let to: (each: Held) => Vec3;
@@ -80,6 +82,7 @@ export function dab(mesh: Mesh, n: Vec3, { kind, p, radius, strength, inward }: 
   } else to = ({ from, weight }) => add(from, sub(p, from), 0.25 * strength * weight * (inward ? -1 : 1));
   const moved = held.map((each) => to(each));
   held.forEach(({ v }, i) => put(mesh, v, moved[i]));
+  return true;
 }
 
 /// Takes what was held along with the pointer.
@@ -87,8 +90,58 @@ export const drag = (mesh: Mesh, held: readonly Held[], way: Vec3): void => {
   for (const { v, from, weight } of held) put(mesh, v, add(from, way, weight));
 };
 
+/// A place on the shown shape as one on the mesh below it, and how movements are taken down there.
+export interface Below {
+  p: Vec3;
+  n: Vec3; // that the mesh looks along there
+  way(v: Vec3): Vec3;
+}
+
+export function below(def: MeshDef, face: number, p: Vec3, n: Vec3): Below {
+  const { shown, mesh } = def;
+  if (shown === mesh) return { p, n, way: (v) => v };
+  const corners = shown.faceCorners(face);
+  let [least, found]: [number, Below] = [-Infinity, { p, n, way: (v) => v }];
+  for (let i = 1; i + 1 < corners.length; i++) {
+    const three = [corners[0], corners[i], corners[i + 1]];
+    const [a, b, c] = three.map((h) => shown.pos(shown.hV[h]));
+    const [A, B, C] = three.map((h) => def.restOf(h));
+    const [u, v, U, V] = [sub(b, a), sub(c, a), sub(B, A), sub(C, A)];
+    const [out, OUT] = [cross(u, v), cross(U, V)];
+    const [size, SIZE] = [dot(out, out), length(OUT)];
+    if (!size || !SIZE) continue;
+    const parts = (w: Vec3) => [dot(cross(w, v), out) / size, dot(cross(u, w), out) / size, dot(w, out) / Math.sqrt(size)];
+    const [s, t] = parts(sub(p, a));
+    if (Math.min(s, t, 1 - s - t) <= least) continue;
+    least = Math.min(s, t, 1 - s - t);
+    const at = add(add(A, U, s), V, t);
+    // a mirrored copy has its faces the other way round
+    const side = Math.sign(dot(normalAt(mesh, nearest(mesh, at)), OUT)) || 1;
+    const up = scale(OUT, side / SIZE);
+    found = {
+      p: at,
+      n: up,
+      way(w) {
+        const [x, y, z] = parts(w);
+        return add(add(scale(U, x), V, y), up, z);
+      },
+    };
+  }
+  return found;
+}
+
+function nearest(mesh: Mesh, p: Vec3): number {
+  let [best, away] = [0, Infinity];
+  for (let v = 0; v < mesh.nv; v++) {
+    if (mesh.vHe[v] < 0) continue;
+    const far = (mesh.P[v * 3] - p[0]) ** 2 + (mesh.P[v * 3 + 1] - p[1]) ** 2 + (mesh.P[v * 3 + 2] - p[2]) ** 2;
+    if (far < away) [best, away] = [v, far];
+  }
+  return best;
+}
+
 /// Where a ray first meets the front of a mesh, in the mesh's own axes.
-export function hitMesh(mesh: Mesh, { n, tri }: { n: number; tri: Int32Array }, o: Vec3, d: Vec3): { p: Vec3; n: Vec3 } | null {
+export function hitMesh(mesh: Mesh, { n, tri }: { n: number; tri: Int32Array }, o: Vec3, d: Vec3): { p: Vec3; n: Vec3; face: number } | null {
   const { P, hV } = mesh;
   let [best, face] = [Infinity, -1];
   for (let i = 0; i < n * 3; i += 3) {
@@ -107,6 +160,6 @@ export function hitMesh(mesh: Mesh, { n, tri }: { n: number; tri: Int32Array }, 
     const t = (wx * qx + wy * qy + wz * qz) / det;
     if (t > 0 && t < best) [best, face] = [t, mesh.hF[tri[i]]];
   }
-  return face < 0 ? null : { p: add(o, d, best), n: mesh.faceNormal(face) };
+  return face < 0 ? null : { p: add(o, d, best), n: mesh.faceNormal(face), face };
 }
 

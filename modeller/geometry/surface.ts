@@ -483,7 +483,7 @@ export interface SolidInfo {
 
 export function solidInfo(def: Def): SolidInfo {
   if (def instanceof MeshDef) {
-    const { closed, volume, area, ...count } = def.mesh.info();
+    const { closed, volume, area, ...count } = def.shown.info();
     return { closed, volume, area, faces: count.faces, edges: count.edges, verts: count.verts };
   }
   const sides = edgeFaces(def);

@@ -5,8 +5,9 @@ import { Refusal } from '../../base/refusal';
 import { addFaces, type Triangle } from '../exchange/flat-faces';
 import { type Def, edgeBetween, vAdd } from '../geometry/def';
 import type { Mesh } from '../geometry/mesh';
-import { MeshDef } from '../geometry/mesh-def';
-import { type Drawn, meshOf } from '../geometry/mesh-shape';
+import { MeshDef, meshFrom } from '../geometry/mesh-def';
+import { type Drawn, meshOf, refine, sideFor } from '../geometry/mesh-shape';
+import { FINEST, modified, surfaceOf } from '../geometry/modifiers';
 import { IDENT } from '../geometry/vec';
 import type { Model, Snap } from './model';
 import type { MeshRef } from './stored';
@@ -39,8 +40,36 @@ export function meshEdit<T>(model: Model, id: string, label: string, work: (mesh
   return model.change(label, () => recorded(meshDef(model, id), work), [id]);
 }
 
+/// One frame of the open preview, from where that began.
+export const meshPreview = <T>(model: Model, id: string, work: (mesh: Mesh, def: MeshDef) => T): T | undefined => model.preview(() => recorded(meshDef(model, id), work), [id]);
+
+/// Gives a mesh more points while it looks the same. One that is shown rounded takes a step of that over. Within the
+/// caller's step.
+export function finerMesh(model: Model, id: string): void {
+  const { name, mesh, mods, lattice, stands } = meshDef(model, id);
+  const { tris, area } = mesh.info();
+  if (tris * 4 > FINEST) throw new Refusal('m3d.mesh.too_fine', { n: FINEST });
+  const first = mods.findIndex(({ off }) => !off);
+  const round = mods[first]?.kind === 'round' ? mods[first] : null;
+  let finer: Mesh;
+  if (round) finer = meshFrom(modified(surfaceOf(mesh), [{ ...round, values: { ...round.values, times: 1 } }]).surface, mesh.paints);
+  else refine((finer = mesh.clone()), sideFor(area, tris * 3));
+  const left = mods.flatMap((mod, i) => (i !== first || !round ? [mod] : round.values.times > 1 ? [{ ...mod, values: { ...mod.values, times: round.values.times - 1 } }] : []));
+  const made = new MeshDef(id, name, finer, { mods: left, lattice });
+  made.stands = stands;
+  model.defs.set(id, made);
+}
+
+/// Makes what is shown of a mesh the mesh itself. Within the caller's step.
+export function settleMesh(model: Model, id: string): void {
+  const { name, shown, stands } = meshDef(model, id);
+  const made = new MeshDef(id, name, shown.clone());
+  made.stands = stands;
+  model.defs.set(id, made);
+}
+
 export interface Stroke {
-  dab<T>(work: (mesh: Mesh) => T): T | undefined;
+  dab<T>(work: (mesh: Mesh, def: MeshDef) => T): T | undefined;
   end(label: string): void;
   cancel(): void;
 }
@@ -48,7 +77,7 @@ export interface Stroke {
 /// Many edits under the pointer that become one undo step.
 export function meshStroke(model: Model, id: string): Stroke {
   const def = meshDef(model, id);
-  const { mesh } = def;
+  const { mesh, mods, lattice } = def;
   const before = model.snap();
   mesh.begin();
   let open = true;
@@ -61,7 +90,7 @@ export function meshStroke(model: Model, id: string): Stroke {
     dab(work) {
       if (!open) return undefined;
       try {
-        return work(mesh);
+        return work(mesh, def);
       } finally {
         mesh.live++;
         if (mesh.reshaped && !reshaped) {
@@ -82,6 +111,7 @@ export function meshStroke(model: Model, id: string): Stroke {
       if (!open) return;
       open = false;
       mesh.cancel();
+      [def.mods, def.lattice] = [mods, lattice];
       // views must not keep what was cancelled
       mesh.live++;
       if (reshaped) mesh.liveTopo++;
@@ -106,6 +136,18 @@ export function toMesh(model: Model, holder: Def, iid: number): { def: string; l
   return { def: made.id, loose, dropped };
 }
 
+/// The mesh of a placement. What was drawn becomes one of about so many triangles. Within the caller's step.
+export function ensureMesh(model: Model, holder: Def, iid: number, triangles: number): MeshDef {
+  const drawn = !(model.def(holder.insts.get(iid)?.def ?? '') instanceof MeshDef);
+  const def = model.def(toMesh(model, holder, iid).def) as MeshDef;
+  if (drawn && triangles) {
+    refine(def.mesh, sideFor(def.mesh.info().area, triangles));
+    def.mesh.topo++;
+    def.renew();
+  }
+  return def;
+}
+
 export function newMeshDef(model: Model, mesh: Mesh, name: string): MeshDef {
   const def = new MeshDef(model.newDef('mesh').id, name, mesh);
   model.defs.set(def.id, def);
@@ -117,7 +159,7 @@ export function fromMesh(model: Model, id: string): string {
   const source = meshDef(model, id);
   const count = [...model.defs.values()].reduce((sum, def) => sum + [...def.insts.values()].filter((inst) => inst.def === id).length, 0);
   const def = model.newDef(count > 1 ? 'component' : 'group', source.name);
-  const { mesh } = source;
+  const { shown: mesh } = source;
   const corners = new Map([...source.verts].map(([v, p]) => [v, vAdd(def, p)]));
   const { n, tri } = mesh.triangulate({ hidden: true });
   const at = (i: number) => corners.get(mesh.hV[tri[i]] + 1)!;

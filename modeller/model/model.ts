@@ -7,7 +7,9 @@
 import { Refusal } from '../../base/refusal';
 import { Def, type DefKind, type Placement } from '../geometry/def';
 import { type Mesh, MeshError } from '../geometry/mesh';
+import { latticeOf } from '../geometry/lattice';
 import { MeshDef } from '../geometry/mesh-def';
+import { modsOf } from '../geometry/modifiers';
 import { curveInfo } from '../geometry/curves';
 import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
 import { add, apply, applyDir, cross, distance, dot, ident, IDENT, invert, length, type Matrix, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
@@ -190,7 +192,7 @@ export class Model {
     const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
     this.walk((each, at) => {
       // under a brush, a box around the mesh will do
-      const bounds = each instanceof MeshDef && each.mesh.recording ? each.mesh.bounds() : null;
+      const bounds = each instanceof MeshDef && each.mesh.recording ? each.shown.bounds() : null;
       for (const v of bounds ? cornersOf(bounds) : each.verts.values()) {
         apply(at, v).forEach((value, i) => {
           min[i] = Math.min(min[i], value);
@@ -242,7 +244,7 @@ export class Model {
     const inst = holder.insts.get(iid);
     const source = inst && this.defs.get(inst.def);
     if (!source) return null;
-    const copy = this.newDef(source.kind, source.kind === 'component' ? this.uniqueName(source.name.replace(/ ?#\d+$/, '')) : '');
+    const copy = this.newDef(source.kind, source.kind === 'group' ? '' : this.uniqueName(source.name.replace(/ ?#\d+$/, '')));
     this.defs.set(copy.id, defFrom({ ...defToJSON(source), id: copy.id, name: copy.name }));
     inst.def = copy.id;
     return copy.id;
@@ -398,7 +400,7 @@ export class Model {
     return def;
   }
 
-  private meshAt({ id, name, stands }: StoredDef, { ref, v }: MeshRef): MeshDef {
+  private meshAt({ id, name, stands, mods, lattice }: StoredDef, { ref, v }: MeshRef): MeshDef {
     const mesh = this.meshes.get(ref);
     try {
       if (!mesh) throw new MeshError('gone');
@@ -406,12 +408,13 @@ export class Model {
     } catch (error) {
       throw new Refusal(error instanceof MeshError && error.code === 'busy' ? 'm3d.mesh.busy' : 'm3d.mesh.history_lost');
     }
-    return standing(new MeshDef(id, name, mesh), stands);
+    return standing(new MeshDef(id, name, mesh, { mods: modsOf(mods), lattice: latticeOf(lattice, mesh) }), stands);
   }
 
   /// One undo step. `scope` names the definitions that `work` edits; without it, it may edit any. A refusal leaves the
   /// document as it was.
   change<T>(label: string, work: (model: Model) => T, scope?: readonly string[]): T {
+    this.abort(); // what nobody finished
     const before = this.snap();
     const locked = lockState(this);
     const touched = () => {
@@ -441,6 +444,10 @@ export class Model {
     this.dirty = true;
     gcMeshes(this);
     return true;
+  }
+
+  get previewing(): boolean {
+    return this.open !== null;
   }
 
   begin(): void {

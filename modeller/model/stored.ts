@@ -3,8 +3,10 @@
 
 import { Refusal } from '../../base/refusal';
 import { Def, eAdd, type Face, fAdd, type Placement } from '../geometry/def';
+import { type Lattice, latticeOf } from '../geometry/lattice';
 import { MeshDef } from '../geometry/mesh-def';
 import { meshFromJSON, meshToJSON, type StoredMesh } from '../geometry/mesh-form';
+import { type Modifier, modsOf } from '../geometry/modifiers';
 import { isPaint } from '../geometry/paint';
 import type { Spline } from '../geometry/splines';
 import { cleanStands, type Stands } from '../geometry/stands-on';
@@ -22,6 +24,8 @@ export interface StoredDef {
   splines?: [curve: string, spline: Spline][];
   stands?: Stands;
   mesh?: StoredMesh | MeshRef;
+  mods?: readonly Modifier[];
+  lattice?: Lattice;
 }
 
 /// How the history names a mesh.
@@ -30,7 +34,7 @@ export interface MeshRef {
   v: number;
 }
 
-const meshHead = ({ id, name, stands }: Def) => ({ id, kind: 'mesh', name, next: 1, verts: [], edges: [], faces: [], insts: [], ...(stands && { stands }) });
+const meshHead = ({ id, name, stands, mods, lattice }: MeshDef) => ({ id, kind: 'mesh', name, next: 1, verts: [], edges: [], faces: [], insts: [], ...(stands && { stands }), ...(mods.length > 0 && { mods }), ...(lattice && { lattice }) });
 
 /// The form of the history.
 export const snapJSON = (def: Def): StoredDef => (def instanceof MeshDef ? { ...meshHead(def), mesh: { ref: def.mesh.uid, v: def.mesh.v } } : defToJSON(def));
@@ -82,7 +86,8 @@ export function defFrom(given: unknown): Def {
   const id = record.id as string;
   if (record.kind === 'mesh' && id !== 'root') {
     try {
-      return standing(new MeshDef(id, cleanText(record.name), meshFromJSON(record.mesh, { isPaint })), record.stands);
+      const mesh = meshFromJSON(record.mesh, { isPaint });
+      return standing(new MeshDef(id, cleanText(record.name), mesh, { mods: modsOf(record.mods), lattice: latticeOf(record.lattice, mesh) }), record.stands);
     } catch {
       throw new Refusal('m3d.model.a_mesh_is_wrong');
     }

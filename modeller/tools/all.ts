@@ -1,6 +1,7 @@
 /// Which class serves which tool.
 
 import { AxesTool } from './axes';
+import { CageTool } from './cage';
 import { ArcTool, CircleTool, LineTool, RectTool } from './draw';
 import { EraseTool, OffsetTool, PaintTool, TapeTool } from './edit';
 import { DimTool, SectionBoxTool, SectionTool, TextTool } from './mark';
@@ -17,7 +18,7 @@ const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>
   ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
   ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
   ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool, box: SectionBoxTool },
-  ...{ sculpt: SculptTool, place: PlaceTool, axes: AxesTool, curve: SplineTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
+  ...{ sculpt: SculptTool, cage: CageTool, place: PlaceTool, axes: AxesTool, curve: SplineTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 
 export const TOOL_IDS: readonly string[] = Object.keys(TOOLS);

@@ -242,8 +242,13 @@ export class Tools implements ToolDesk {
 
   step<T>(label: string, work: (def: Def, model: Model) => T): T | undefined {
     const { def } = this.ctx();
+    return this.run(() => this.host.model.change(label, (model) => work(model.def(def.id)!, model), [def.id]));
+  }
+
+  /// Runs an edit that is a step of its own.
+  run<T>(work: () => T): T | undefined {
     try {
-      return this.host.model.change(label, (model) => work(model.def(def.id)!, model), [def.id]);
+      return work();
     } catch (error) {
       this.failed(error);
       return undefined;

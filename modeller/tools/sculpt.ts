@@ -3,10 +3,9 @@
 
 import { t } from '../../shell/texts/i18n';
 import type { MeshDef } from '../geometry/mesh-def';
-import { refine, sideFor } from '../geometry/mesh-shape';
-import { dab, drag, type Held, hitMesh, within } from '../geometry/sculpt';
+import { below, dab, drag, type Held, hitMesh, within } from '../geometry/sculpt';
 import { add, apply, applyDir, cross, det3, distance, invert, length, type Matrix, mmul, sub, unit, type Vec3 } from '../geometry/vec';
-import { meshStroke, type Stroke, toMesh } from '../model/mesh-edit';
+import { ensureMesh, meshStroke, type Stroke } from '../model/mesh-edit';
 import type { TypedValue } from '../units/typed-value';
 import { rayAt } from '../view/infer';
 import { rayPlane, worldNormal } from '../view/scene';
@@ -25,7 +24,7 @@ interface Touched {
 
 export class SculptTool extends Tool {
   override vcbLabel = t('m3d.vcb.radius');
-  private on: (Touched & { stroke: Stroke; last: Vec3; held: Held[] | null; from: Vec3; tris: { at: string; tri: ReturnType<MeshDef['mesh']['triangulate']> } }) | null = null;
+  private on: (Touched & { stroke: Stroke; last: Vec3; held: Held[] | null; from: Vec3; way(v: Vec3): Vec3; felt: boolean; tris: { at: string; tri: ReturnType<MeshDef['mesh']['triangulate']> } }) | null = null;
   override get hint(): string {
     return t('m3d.tool.sculpt');
   }
@@ -45,10 +44,10 @@ export class SculptTool extends Tool {
   }
 
   /// The placement of the open group under the pointer.
-  private under(at: Pointer): { id: number | undefined; p: Vec3; n: Vec3 } | null {
+  private under(at: Pointer): { id: number | undefined; p: Vec3; n: Vec3; face: number } | null {
     const { path } = this.h;
     const hit = this.h.scene().hit(rayAt(this.h.cam, at.x, at.y), (placed) => path.every((id, i) => placed.path[i] === id));
-    return hit && { id: hit.placed.path[path.length], p: hit.p, n: worldNormal(hit.placed, hit.id) };
+    return hit && { id: hit.placed.path[path.length], p: hit.p, n: worldNormal(hit.placed, hit.id), face: hit.id - 1 };
   }
 
   override move(at: Pointer): void {
@@ -64,6 +63,7 @@ export class SculptTool extends Tool {
   }
 
   override down(at: Pointer): void {
+    this.at = at;
     const found = this.under(at);
     if (!found) return;
     if (found.id === undefined) return this.h.print(t('m3d.mesh.pick_a_group'));
@@ -71,14 +71,7 @@ export class SculptTool extends Tool {
     const { model } = this.h;
     const inst = holder.insts.get(found.id)!;
     if (model.def(inst.def)?.kind !== 'mesh') {
-      const made = this.T.step(t('m3d.undo.to_mesh'), (now) => {
-        const { def } = toMesh(model, now, found.id!);
-        const own = model.def(def) as MeshDef;
-        refine(own.mesh, sideFor(own.mesh.info().area, FINE));
-        own.mesh.topo++;
-        own.renew();
-        return def;
-      });
+      const made = this.T.step(t('m3d.undo.to_mesh'), (now) => ensureMesh(model, now, found.id!, FINE).id);
       if (!made) return;
       this.h.print(t('m3d.tool.is_a_mesh_now'));
     }
@@ -87,17 +80,20 @@ export class SculptTool extends Tool {
     const m = mmul(above, placed.m);
     const [inv, size] = [invert(m), Math.cbrt(Math.abs(det3(m)))];
     const p = apply(inv, found.p);
-    const kind = this.T.brush.kind;
-    const held = kind === 'grab' ? within(def.mesh, p, this.radius / size, unit(applyDir(inv, found.n))) : null;
-    this.on = { def, m, inv, size, stroke: meshStroke(model, def.id), last: p, held, from: found.p, tris: { at: '', tri: { n: 0, tri: new Int32Array() } } };
+    const n = unit(applyDir(inv, found.n));
+    const there = below(def, found.face, p, n);
+    const held = this.T.brush.kind === 'grab' ? within(def.mesh, there.p, this.radius / size, there.n) : null;
+    this.on = { def, m, inv, size, stroke: meshStroke(model, def.id), last: p, held, from: found.p, way: there.way, felt: !!held?.length, tris: { at: '', tri: { n: 0, tri: new Int32Array() } } };
     this.busy = true;
-    if (!held) this.press(this.on, p, found.n, at);
+    if (!held) this.press(this.on, there.p, there.n, at);
     this.h.changed();
   }
 
-  private press({ inv, size, stroke }: Touched & { stroke: Stroke }, p: Vec3, n: Vec3, at: Pointer): void {
+  private press(on: NonNullable<SculptTool['on']>, p: Vec3, n: Vec3, at: Pointer): void {
     const { kind, strength } = this.T.brush;
-    stroke.dab((mesh) => dab(mesh, unit(applyDir(inv, n)), { kind: at.shift ? 'smooth' : kind, p, radius: this.radius / size, strength, inward: at.ctrl }));
+    const { size, stroke } = on;
+    const felt = stroke.dab((mesh) => dab(mesh, n, { kind: at.shift ? 'smooth' : kind, p, radius: this.radius / size, strength, inward: at.ctrl }));
+    on.felt ||= felt === true;
   }
 
   private go(at: Pointer, on: NonNullable<SculptTool['on']>): void {
@@ -107,21 +103,24 @@ export class SculptTool extends Tool {
       // along with the pointer, as far from the eye as it was taken
       const to = rayPlane(ray, from, this.h.cam.axes().z)?.p;
       if (!to) return;
-      const way = applyDir(inv, sub(to, from));
+      const way = on.way(applyDir(inv, sub(to, from)));
       stroke.dab((mesh) => drag(mesh, held, way));
       this.ring(to, this.h.cam.axes().z);
       return this.h.changed();
     }
-    const { mesh } = def;
-    const key = `${mesh.topo} ${mesh.liveTopo}`;
-    if (tris.at !== key) Object.assign(tris, { at: key, tri: mesh.triangulate() });
-    const hit = hitMesh(mesh, tris.tri, apply(inv, ray.o), applyDir(inv, ray.d));
+    const { shown } = def;
+    const key = `${shown.uid} ${shown.topo} ${shown.liveTopo}`;
+    if (tris.at !== key) Object.assign(tris, { at: key, tri: shown.triangulate() });
+    const hit = hitMesh(shown, tris.tri, apply(inv, ray.o), applyDir(inv, ray.d));
     if (!hit) return;
     const n = unit(applyDir(m, hit.n));
     const way = sub(hit.p, on.last);
     const step = (this.radius / on.size) * APART;
     const count = Math.min(40, Math.floor(length(way) / step));
-    for (let i = 1; i <= count; i++) this.press(on, add(on.last, way, (i * step) / length(way)), n, at);
+    for (let i = 1; i <= count; i++) {
+      const there = below(def, hit.face, add(on.last, way, (i * step) / length(way)), hit.n);
+      this.press(on, there.p, there.n, at);
+    }
     if (count) on.last = add(on.last, way, (count * step) / length(way));
     this.ring(apply(m, hit.p), n);
     this.h.changed();
@@ -132,6 +131,7 @@ export class SculptTool extends Tool {
     if (!on) return;
     [this.on, this.busy] = [null, false];
     on.stroke.end(t('m3d.undo.sculpt'));
+    if (!on.felt) this.h.print(t('m3d.tool.sculpt_coarse'));
     this.h.changed();
   }
 

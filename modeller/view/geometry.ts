@@ -29,9 +29,9 @@ const meshes = new WeakMap<Def, { rev: number; drawing: MeshDrawing }>();
 function meshOf(def: MeshDef): MeshDrawing {
   let own = meshes.get(def);
   if (own?.rev !== def.rev) {
-    if (!own?.drawing.follow()) {
+    if (own?.drawing.mesh !== def.shown || !own.drawing.follow()) {
       own?.drawing.dispose();
-      own = { rev: def.rev, drawing: new MeshDrawing(def.mesh) };
+      own = { rev: def.rev, drawing: new MeshDrawing(def.shown) };
       meshes.set(def, own);
     }
     own.rev = def.rev;

@@ -16,7 +16,7 @@ export class MeshDrawing {
   private first: Int32Array | null = null; // where in `places` each half-edge begins
   private places: Int32Array | null = null; // the drawn corners of each half-edge
 
-  constructor(private readonly mesh: Mesh) {
+  constructor(readonly mesh: Mesh) {
     this.form = formOf(mesh);
     this.tri = mesh.triangulate().tri;
     this.faceNormals = mesh.faceNormals();

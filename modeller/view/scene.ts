@@ -53,7 +53,7 @@ export function shapeOf(def: Def): Shape {
 }
 
 /// The same of a mesh. Its trees are made when something points at it, as a brush changes it many times a second.
-function meshShape({ mesh }: MeshDef): Shape {
+function meshShape({ shown: mesh }: MeshDef): Shape {
   const { n, tri } = mesh.triangulate();
   const { hV, hF } = mesh;
   const places = Array.from({ length: mesh.nv }, (_, v) => mesh.pos(v));

@@ -44,6 +44,7 @@ export interface ViewState {
 }
 
 const AXIS = 500; // m
+const SHAPING = new Set(['sculpt', 'cage']); // tools under which a selection would only hide the shape
 const SUN: Vec3 = [0.45, -0.75, 1]; // towards it
 
 export class View3D {
@@ -297,7 +298,7 @@ export class View3D {
     for (const each of this.chosen.children) (each as Mesh).geometry.dispose();
     this.chosen.clear();
     // under a brush the shape itself is what counts
-    const sel = this.canvas.dataset.tool === 'sculpt' ? [] : this.state.sel;
+    const sel = SHAPING.has(this.canvas.dataset.tool ?? '') ? [] : this.state.sel;
     this.light(sel, this.materials.selFace, this.materials.selEdge);
     const hover = this.overlay?.hover?.filter((item) => !sel.some((other) => other.t === item.t && other.id === item.id));
     if (hover?.length) this.light(hover, this.materials.hotFace, this.materials.hotEdge);
