@@ -96,10 +96,20 @@ export function createInfo(host: PanelHost): Panel {
           host.change(t('wexlan.info.stands'), (_, m) => {
             const each = m.def(own.id)!;
             const ground = GROUNDS.find((known) => known === on);
-            each.stands = ground && standsFor(ground);
+            each.stands = ground && { ...standsFor(ground), ...(own.stands?.margin && { margin: own.stands.margin }) };
             each.rev++;
           });
+        const clear = (text: string) => {
+          const value = parseValue(text, units, lookupOf(model.variables, units));
+          if (value?.kind === 'len' && value.v >= 0) host.change(t('wexlan.info.margin'), (_, m) => {
+            const each = m.def(own.id)!;
+            each.stands = { ...each.stands!, margin: value.v || undefined };
+            each.rev++;
+          });
+          refresh();
+        };
         rows.push(choice(t('wexlan.info.stands'), own.stands?.on ?? '', [['', t('wexlan.stands.no')], ...GROUNDS.map((on): [string, string] => [on, t(`wexlan.stands.${on}`)])], stand));
+        if (own.stands) rows.push(field(t('wexlan.info.margin'), formatLength(own.stands.margin ?? 0, units), clear));
       }
       const box = model.bbox(own);
       (['width', 'depth', 'height'] as const).forEach((side, at) => {
@@ -114,7 +124,6 @@ export function createInfo(host: PanelHost): Panel {
         };
         rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
       });
-      if (own instanceof MeshDef) rows.push(...shownRows(host, own));
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
@@ -126,6 +135,7 @@ export function createInfo(host: PanelHost): Panel {
       };
       rows.push(row(t('wexlan.section'), look));
       rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
+      if (own instanceof MeshDef) rows.push(...shownRows(host, own));
     } else if (sel.length) {
       const area = faces.reduce((sum, id) => sum + (def.faces.has(id) ? faceArea(def, def.faces.get(id)!) : 0), 0);
       const size = edges.reduce((sum, id) => {
@@ -159,13 +169,15 @@ export function createInfo(host: PanelHost): Panel {
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
     }
     // who steps a value by its arrows goes on doing so
-    const at = element.contains(document.activeElement) ? fields(element).indexOf(document.activeElement!) : -1;
+    const before = document.activeElement;
+    const at = fields(element).findIndex((each) => each === before);
     element.replaceChildren(...rows);
-    (fields(element)[at] as HTMLElement | undefined)?.focus();
+    const now = fields(element)[at];
+    if (now?.getAttribute('aria-label') === before?.getAttribute('aria-label')) now?.focus();
   };
   return { element, refresh };
 }
-const fields = (element: HTMLElement): Element[] => [...element.querySelectorAll('input, select, button')];
+const fields = (element: HTMLElement): HTMLElement[] => [...element.querySelectorAll<HTMLElement>('input, select, button')];
 
 /// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens.
 export function createOutline(host: PanelHost): Panel {

@@ -89,7 +89,13 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
           tools.placing = which.value;
           tools.tool.relock();
         };
+        const fit = h('input', { type: 'checkbox', checked: tools.fit });
+        fit.onchange = () => {
+          tools.fit = fit.checked;
+          tools.tool.relock();
+        };
         if (able.length) own.append(h('label', { class: 'ws-field' }, t('wexlan.component'), which));
+        if (able.some(({ stands }) => stands)) own.append(h('label', { class: 'line', 'data-tip': t('wexlan.tip.fit') }, fit, t('wexlan.fit')));
       }
       if (tool === 'sculpt') {
         const { brush } = tools;

@@ -45,6 +45,7 @@ export class Def {
   next = 1; // ids of everything in it come from this one counter
   rev = 0; // goes up with every change in place
   stands?: Stands; // on what kind of face, when it is placed
+  fits?: string; // the component that this is a copy of, made to fit a face
   private index: Map<number | string, number> | null = null;
 
   constructor(

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
+import { cageAround, pullCage } from '../geometry/lattice';
 import { MeshDef } from '../geometry/mesh-def';
 import { refine, sideFor } from '../geometry/mesh-shape';
+import { startOf } from '../geometry/modifiers';
 import { addPolygon } from '../geometry/regions';
 import { dab, drag, within } from '../geometry/sculpt';
 import { pushPull, solidInfo } from '../geometry/surface';
 import { buildReport } from './report';
-import { fromMesh, meshEdit, meshStroke, toMesh } from './mesh-edit';
+import { finerMesh, fromMesh, meshEdit, meshPreview, meshStroke, settleMesh, toMesh } from './mesh-edit';
 import { Model } from './model';
 
 let model: Model;
@@ -88,4 +90,54 @@ test('a mesh lives as long as a step names it', () => {
   model.undo();
   model.change('other', (m) => (m.tags = [{ name: 'x' }]));
   expect(model.meshes.size).toBe(0);
+});
+
+test('modifiers and a cage are steps of their own, and stay what they are in files', () => {
+  const def = () => model.def(id) as MeshDef;
+  const top = () => model.bbox(def())!.max[2];
+  const states = [text()];
+  meshEdit(model, id, 'Rounded', (_, own) => (own.mods = [startOf('round')]));
+  states.push(text());
+  model.begin();
+  for (const n of [4, 2]) meshPreview(model, id, (_, own) => void (own.lattice = cageAround(own.shown.bounds()!, n)));
+  model.commit('Cage');
+  states.push(text());
+  const before = top();
+  const stroke = meshStroke(model, id);
+  stroke.dab((_, own) => (own.lattice = pullCage(own.lattice!, [4, 5, 6, 7], [0, 0, 5])));
+  expect(top()).toBeCloseTo(before + 5);
+  stroke.cancel();
+  expect([text(), top()]).toEqual([states[2], before]);
+  const pulled = meshStroke(model, id);
+  pulled.dab((_, own) => (own.lattice = pullCage(own.lattice!, [4, 5, 6, 7], [0, 0, 1])));
+  pulled.end('Pull');
+  states.push(text());
+  for (const state of [...states].reverse().slice(1)) expect([model.undo() !== null, text()]).toEqual([true, state]);
+  for (const state of states.slice(1)) expect([model.redo() !== null, text()]).toEqual([true, state]);
+  expect(top()).toBeCloseTo(before + 1);
+  const other = new Model();
+  other.load(JSON.parse(text()));
+  expect([JSON.stringify(other.toJSON()), other.box()]).toEqual([text(), model.box()]);
+
+  // finer, it looks the same; made so, and as faces, it does, too
+  const { volume } = solidInfo(def());
+  const faces = def().faces.size;
+  model.change('finer', (m) => finerMesh(m, id));
+  expect([def().mesh.faceCount > 20, def().mods[0].values.times, def().faces.size]).toEqual([true, 1, faces]);
+  model.change('so', (m) => settleMesh(m, id));
+  expect([def().mods, def().lattice, def().mesh.faceCount]).toEqual([[], null, faces]);
+  model.change('back', (m) => (id = fromMesh(m, id)));
+  expect(solidInfo(model.def(id)!).volume).toBeCloseTo(volume!);
+});
+
+test('flat strips of a bent mesh become faces whose borders are as soft as before', () => {
+  meshEdit(model, id, 'bent', (m, own) => {
+    refine(m, 0.3);
+    own.mods = [startOf('bend')];
+  });
+  model.change('back', (m) => (id = fromMesh(m, id)));
+  const hard = [...model.def(id)!.edges.values()].filter(({ soft }) => !soft);
+  const { verts } = model.def(id)!;
+  // none runs across the top, from one side to the other
+  expect(hard.filter(({ a, b }) => Math.abs(verts.get(a)![1] - verts.get(b)![1]) > 1.9).length).toBe(4);
 });

@@ -3,12 +3,12 @@
 
 import { Refusal } from '../../base/refusal';
 import { addFaces, type Triangle } from '../exchange/flat-faces';
-import { type Def, edgeBetween, vAdd } from '../geometry/def';
+import { type Def, pointOf, vAdd } from '../geometry/def';
 import type { Mesh } from '../geometry/mesh';
 import { MeshDef, meshFrom } from '../geometry/mesh-def';
 import { type Drawn, meshOf, refine, sideFor } from '../geometry/mesh-shape';
 import { FINEST, modified, surfaceOf } from '../geometry/modifiers';
-import { IDENT } from '../geometry/vec';
+import { dot, IDENT, sub, unit } from '../geometry/vec';
 import type { Model, Snap } from './model';
 import type { MeshRef } from './stored';
 
@@ -164,9 +164,20 @@ export function fromMesh(model: Model, id: string): string {
   const { n, tri } = mesh.triangulate({ hidden: true });
   const at = (i: number) => corners.get(mesh.hV[tri[i]] + 1)!;
   addFaces(def, Array.from({ length: n }, (_, i): Triangle => ({ loop: [at(i * 3), at(i * 3 + 1), at(i * 3 + 2)], color: mesh.paints[mesh.fP[mesh.hF[tri[i * 3]]]] })));
+  // an edge may be made of several that ran in a line
+  const ways = new Map<number, { to: number; soft: boolean }[]>();
   for (const { a, b, soft } of source.edges.values()) {
-    const edge = soft && def.edges.get(edgeBetween(def, corners.get(a)!, corners.get(b)!) ?? -1);
-    if (edge) edge.soft = true;
+    for (const [from, to] of [[a, b], [b, a]]) {
+      const own = ways.get(corners.get(from)!) ?? [];
+      ways.set(corners.get(from)!, own);
+      own.push({ to, soft: !!soft });
+    }
+  }
+  for (const edge of def.edges.values()) {
+    const at = pointOf(def, edge.a);
+    const along = unit(sub(pointOf(def, edge.b), at));
+    const found = (ways.get(edge.a) ?? []).map(({ to, soft }) => ({ soft, near: dot(along, unit(sub(pointOf(source, to), at))) })).sort((p, q) => q.near - p.near)[0];
+    if (found?.soft) edge.soft = true;
   }
   def.stands = source.stands;
   replaceAll(model, id, def.id);

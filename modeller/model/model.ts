@@ -250,11 +250,12 @@ export class Model {
     return copy.id;
   }
 
-  /// Drops definitions that are placed nowhere.
+  /// Drops definitions that are placed nowhere, but for the components that others were made from.
   purge(): void {
     for (let before = Infinity; this.defs.size < before; ) {
       before = this.defs.size;
       const used = new Set([...this.defs.values()].flatMap(({ insts }) => [...insts.values()].map(({ def }) => def)));
+      for (const id of [...used]) used.add(this.defs.get(id)?.fits ?? id);
       for (const id of [...this.defs.keys()]) if (id !== 'root' && !used.has(id)) this.defs.delete(id);
     }
   }

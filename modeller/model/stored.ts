@@ -23,6 +23,7 @@ export interface StoredDef {
   insts: [id: number, placement: Placement][];
   splines?: [curve: string, spline: Spline][];
   stands?: Stands;
+  fits?: string;
   mesh?: StoredMesh | MeshRef;
   mods?: readonly Modifier[];
   lattice?: Lattice;
@@ -41,7 +42,7 @@ export const snapJSON = (def: Def): StoredDef => (def instanceof MeshDef ? { ...
 
 export function defToJSON(def: Def): StoredDef {
   if (def instanceof MeshDef) return { ...meshHead(def), mesh: meshToJSON(def.mesh) };
-  const { id, kind, name, next, stands } = def;
+  const { id, kind, name, next, stands, fits } = def;
   const curves = new Set(def.splines.size ? [...def.edges.values()].map(({ curve }) => curve) : []);
   const splines = [...def.splines].filter(([curve]) => curves.has(curve));
   return {
@@ -55,6 +56,7 @@ export function defToJSON(def: Def): StoredDef {
     insts: [...def.insts],
     ...(splines.length > 0 && { splines }),
     ...(stands && { stands }),
+    ...(fits && { fits }),
   };
 }
 
@@ -94,6 +96,7 @@ export function defFrom(given: unknown): Def {
   }
   const kind = id === 'root' ? 'root' : record.kind === 'component' ? 'component' : 'group';
   const def = standing(new Def(id, kind, cleanText(record.name)), record.stands);
+  if (typeof record.fits === 'string' && /^d\d{1,16}$/.test(record.fits)) def.fits = record.fits;
   let most = 0;
   const used = (each: unknown): number => {
     if (!isId(each)) return fail();

@@ -31,6 +31,7 @@ export class Tools implements ToolDesk {
   picture: Tile | null = null;
   bending: string | null = null;
   placing = '';
+  fit = false;
   brush: ToolDesk['brush'] = { kind: 'pull', radius: 0, strength: 0.5 };
   sides = { circle: 24, polygon: 6, arc: 12 };
   lastCopy: CopyMade | null = null;

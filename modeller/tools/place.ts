@@ -2,29 +2,46 @@
 
 import { t } from '../../shell/texts/i18n';
 import type { Def } from '../geometry/def';
-import { faceOk, standMatrix } from '../geometry/stands-on';
-import { dot, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import { faceOk, fitSize, frameOn, standMatrix } from '../geometry/stands-on';
+import { apply, dot, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
+import { fittedCopy } from '../model/resize';
 import type { Snap } from '../view/infer';
-import type { PickScene } from '../view/scene';
+import { type PickScene, shapeOf } from '../view/scene';
 import { type Pointer, Tool, type ToolDesk } from './tool';
 
-/// Where a definition stands on the face under the pointer, as a matrix of the open group; null when it may not there.
-export function standHere(T: ToolDesk, def: Def, { face, p }: Snap): number[] | null {
-  const box = T.host.model.bbox(def);
-  if (!def.stands || !face || !box) return null;
+/// The face under the pointer as the open group sees it, when a definition may stand there.
+function ground(T: ToolDesk, { stands }: Def, { face }: Snap): { n: Vec3; up: Vec3; side: Vec3 } | null {
+  if (!stands || !face) return null;
   const axes = T.axes();
   // its side towards the eye
   const n = dot(face.n, sub(T.host.cam.eye, face.p)) < 0 ? scale(face.n, -1) : face.n;
-  if (!faceOk(def.stands.on, n, axes.z)) return null;
+  if (!faceOk(stands.on, n, axes.z)) return null;
   const local = (v: Vec3) => unit(T.localDir(v));
-  return standMatrix(box, def.stands, local(n), local(axes.z), local(axes.x), T.local(p));
+  return { n: local(n), up: local(axes.z), side: local(axes.x) };
+}
+
+/// Where a definition stands on the face under the pointer, as a matrix of the open group; null when it may not there.
+export function standHere(T: ToolDesk, def: Def, snap: Snap, at = T.local(snap.p)): number[] | null {
+  const box = T.host.model.bbox(def);
+  const found = ground(T, def, snap);
+  return found && box && standMatrix(box, def.stands!, found.n, found.up, found.side, at);
+}
+
+/// The size in which a definition fills the face under the pointer, and the middle of that.
+function fitHere(T: ToolDesk, def: Def, snap: Snap): ReturnType<typeof fitSize> {
+  const box = T.host.model.bbox(def);
+  const found = ground(T, def, snap);
+  if (!found || !box) return null;
+  const { placed, id, p } = snap.face!;
+  const tris = shapeOf(placed.def).tris.filter(({ face }) => face === id).map(({ points }) => points.map((each) => T.local(apply(placed.m, each))));
+  return fitSize(box, def.stands!, frameOn(found.n, found.up, def.stands!.back, found.side), tris, T.local(p));
 }
 
 /// The components that can be placed in an open group: none that holds it.
 export function placeable(model: Model, open: Def): Def[] {
   const holds = (def: Def): boolean => def === open || [...def.insts.values()].some((inst) => !!model.def(inst.def) && holds(model.def(inst.def)!));
-  return [...model.defs.values()].filter((def) => (def.kind === 'component' || def.kind === 'mesh') && !holds(def)).sort((a, b) => a.name.localeCompare(b.name));
+  return [...model.defs.values()].filter((def) => (def.kind === 'component' || def.kind === 'mesh') && !model.def(def.fits ?? '') && !holds(def)).sort((a, b) => a.name.localeCompare(b.name));
 }
 
 export class PlaceTool extends Tool {
@@ -49,12 +66,18 @@ export class PlaceTool extends Tool {
     }
     const snap = this.T.snap(at, { scene: this.scene, lock: null });
     const { id } = this.T.ctx().def;
-    const m = standHere(this.T, def, snap) ?? this.upright(def, snap.p);
-    this.h.model.preview((model) => {
+    const fit = this.T.fit ? fitHere(this.T, def, snap) : null;
+    const place = (model: Model, own: Def, m: number[]) => {
       const holder = model.def(id)!;
-      holder.insts.set(holder.next++, { def: def.id, m });
+      holder.insts.set(holder.next++, { def: own.id, m });
+      return true;
+    };
+    const fitted = fit && this.h.model.preview((model) => {
+      const own = fittedCopy(model, def, fit.size);
+      return own && place(model, own, standHere(this.T, own, snap, fit.centre)!);
     }, [id]);
-    this.show(snap);
+    if (!fitted) this.h.model.preview((model) => place(model, def, standHere(this.T, def, snap) ?? this.upright(def, snap.p)), [id]);
+    this.show(snap, { tip: this.T.fit && def.stands && snap.face && !fitted ? t('m3d.tool.place_no_fit') : undefined });
     this.h.changed();
   }
 

@@ -85,6 +85,7 @@ export interface ToolDesk {
   picture: Tile | null; // in place of the colour
   bending: string | null; // the curve that the Curve tool shall show the points of
   placing: string; // the component that the Place tool has in hand
+  fit: boolean; // which takes the size of the face that it is put on
   brush: { kind: BrushKind; radius: number /* m; 0 suits the model */; strength: number };
   sides: { circle: number; polygon: number; arc: number };
   lastCopy: CopyMade | null;

@@ -154,6 +154,7 @@ export default texts({
   'm3d.undo.from_mesh': 'Back to faces',
   'm3d.undo.refine': 'Finer mesh',
   'm3d.undo.sculpt': 'Sculpt',
+  'm3d.tool.place_no_fit': 'It can’t fill this face.',
   'm3d.tool.cage_start': 'Click a group to put a cage around it.',
   'm3d.tool.cage_pull': 'Drag a point of the cage, or several with [Shift]. Arrow keys choose the axis.',
   'm3d.undo.cage': 'Cage',
