@@ -3,11 +3,12 @@
 import { t } from '../../shell/texts/i18n';
 import type { Def } from '../geometry/def';
 import { faceOk, fitSize, frameOn, standMatrix } from '../geometry/stands-on';
-import { apply, dot, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import { apply, dot, mmul, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 import { fittedCopy } from '../model/resize';
 import type { Snap } from '../view/infer';
-import { type PickScene, shapeOf } from '../view/scene';
+import { previewOf } from '../view/place-preview';
+import { boxLines, type PickScene, shapeOf } from '../view/scene';
 import { type Pointer, Tool, type ToolDesk } from './tool';
 
 /// The face under the pointer as the open group sees it, when a definition may stand there.
@@ -46,6 +47,7 @@ export function placeable(model: Model, open: Def): Def[] {
 
 export class PlaceTool extends Tool {
   private scene: PickScene | null = null;
+  private look: { id: string; as: ReturnType<typeof previewOf> } | null = null; // of the component in hand
   override get hint(): string {
     return t(this.def ? 'm3d.tool.place' : 'm3d.tool.place_none');
   }
@@ -65,20 +67,32 @@ export class PlaceTool extends Tool {
       this.busy = true;
     }
     const snap = this.T.snap(at, { scene: this.scene, lock: null });
+    if (this.look?.id !== def.id) this.look = { id: def.id, as: previewOf(this.h.model, def) };
+    if (this.look.as === 'whole') {
+      const fitted = this.put(def, snap);
+      this.show(snap, { tip: fitted ? undefined : t('m3d.tool.place_no_fit') });
+    } else {
+      const m = mmul(this.T.ctx().m, standHere(this.T, def, snap) ?? this.upright(def, snap.p));
+      this.show(snap, this.look.as === 'lines' ? { ghost: { def, m } } : { lines: boxLines(this.h.model.bbox(def), m).map(([a, b]) => ({ a, b, kind: 'plane' })) });
+    }
+    this.h.changed();
+  }
+
+  /// Places it in the open preview. False when it was to fill its face and can't.
+  private put(def: Def, snap: Snap): boolean {
     const { id } = this.T.ctx().def;
-    const fit = this.T.fit ? fitHere(this.T, def, snap) : null;
     const place = (model: Model, own: Def, m: number[]) => {
       const holder = model.def(id)!;
       holder.insts.set(holder.next++, { def: own.id, m });
       return true;
     };
+    const fit = this.T.fit ? fitHere(this.T, def, snap) : null;
     const fitted = fit && this.h.model.preview((model) => {
       const own = fittedCopy(model, def, fit.size);
       return own && place(model, own, standHere(this.T, own, snap, fit.centre)!);
     }, [id]);
     if (!fitted) this.h.model.preview((model) => place(model, def, standHere(this.T, def, snap) ?? this.upright(def, snap.p)), [id]);
-    this.show(snap, { tip: this.T.fit && def.stands && snap.face && !fitted ? t('m3d.tool.place_no_fit') : undefined });
-    this.h.changed();
+    return !!fitted || !this.T.fit || !def.stands || !snap.face;
   }
 
   /// With the middle of its underside on a point, and its own axes.
@@ -89,7 +103,9 @@ export class PlaceTool extends Tool {
 
   override down(at: Pointer): void {
     this.move(at);
-    if (!this.busy) return;
+    const { def } = this;
+    if (!this.busy || !def) return;
+    if (this.look?.as !== 'whole') this.put(def, this.T.snap(at, { scene: this.scene!, lock: null }));
     const { id } = this.T.ctx().def;
     this.h.model.commit(t('m3d.undo.place'));
     [this.scene, this.busy] = [null, false];

@@ -32,6 +32,7 @@ export interface Overlay {
   shapes?: { points: Vec3[]; closed?: boolean; kind?: string }[];
   rect?: { x0: number; y0: number; x1: number; y1: number; crossing: boolean };
   hover?: Item[];
+  ghost?: { def: Def; m: Matrix }; // only the lines of it, somewhere in the world
   protractor?: { p: Vec3; n: Vec3; zero?: Vec3 };
 }
 

@@ -60,6 +60,7 @@ export class View3D {
   private readonly eye = new RenderCamera();
   private readonly world = new Group();
   private readonly chosen = new Group();
+  private readonly ghost = new Group();
   private readonly chunks: Record<'active' | 'others', Chunk[]> = { active: [], others: [] };
   private readonly caps = new Group();
   private capped = '';
@@ -93,7 +94,7 @@ export class View3D {
     this.marks.className = 'wexlan-marks';
     host.append(this.canvas, this.marks);
     this.ground.matrixAutoUpdate = this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
-    this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.sky, this.sun);
+    this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.ghost, this.sky, this.sun);
     this.sun.position.set(...SUN);
     this.renderer.shadowMap.enabled = true;
     this.sun.shadow.mapSize.set(2048, 2048);
@@ -178,6 +179,7 @@ export class View3D {
     if (key !== this.built) this.build();
     this.built = key;
     this.choose();
+    this.haunt();
     this.ground.visible = this.style.axes;
     this.ground.matrix.fromArray((model.axesM ?? IDENT) as number[]);
     this.ground.matrixWorldNeedsUpdate = true;
@@ -302,6 +304,21 @@ export class View3D {
     this.light(sel, this.materials.selFace, this.materials.selEdge);
     const hover = this.overlay?.hover?.filter((item) => !sel.some((other) => other.t === item.t && other.id === item.id));
     if (hover?.length) this.light(hover, this.materials.hotFace, this.materials.hotEdge);
+  }
+
+  /// The lines of what follows the pointer and is too heavy to be drawn whole.
+  private haunt(): void {
+    this.ghost.clear();
+    const ghost = this.overlay?.ghost;
+    if (!ghost) return;
+    this.model.walk((def, m) => {
+      const { edges } = drawnOf(def, this.colours.front);
+      if (!edges) return;
+      const lines = new LineSegments2(edges, this.materials.edge);
+      lines.matrixAutoUpdate = lines.frustumCulled = false;
+      lines.matrix.fromArray(m as number[]);
+      this.ghost.add(lines);
+    }, ghost.def, ghost.m);
   }
 
   private light(items: readonly Item[], face: MeshBasicMaterial, edge: LineMaterial): void {
