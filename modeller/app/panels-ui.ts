@@ -14,13 +14,13 @@ import { GROUNDS, standsFor } from '../geometry/stands-on';
 import { setCurveRadius } from '../geometry/splines';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
+import { IFC_CLASSES, setBuildingClass, STATUSES } from '../model/building-class';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
 import { setDefSize } from '../model/resize';
 import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
-import { IFC_CLASSES, STATUSES } from './classes';
 import { askCutLook } from './cut-look-ui';
 import { choice, field, row } from './fields-ui';
 import { shownRows } from './modifiers-ui';
@@ -64,6 +64,19 @@ const named = (def: Def, name: string): void => {
 
 export function createInfo(host: PanelHost): Panel {
   const element = h('div', { class: 'wexlan-info' });
+  /// What some placements are, and what becomes of them. Where they differ, nothing is chosen.
+  const classRows = (def: Def, ids: readonly number[]): HTMLElement[] => {
+    const common = (key: 'ifcClass' | 'ifcStatus') => {
+      const all = new Set(ids.map((id) => def.insts.get(id)?.[key] ?? ''));
+      return all.size === 1 ? [...all][0] : null;
+    };
+    const [cls, status] = [common('ifcClass'), common('ifcStatus')];
+    const differ = (value: string | null): [string, string][] => (value === null ? [['?', t('wexlan.differ')]] : []);
+    const set = (label: string, next: { cls?: string; status?: string }) => host.change(label, (now) => setBuildingClass(now, ids, next));
+    const rows = [choice(t('wexlan.info.class'), cls ?? '?', [...differ(cls), ['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => set(t('wexlan.undo.class'), { cls: name }))];
+    if (cls !== '') rows.push(choice(t('wexlan.info.status'), status ?? '?', [...differ(status), ['', t('wexlan.status.none')], ...STATUSES.map((name): [string, string] => [name, t(`wexlan.status.${name}`)])], (name) => set(t('wexlan.info.status'), { status: name })));
+    return rows;
+  };
   const refresh = () => {
     const { model, sel, units } = host;
     const open = model.context(host.path);
@@ -126,8 +139,7 @@ export function createInfo(host: PanelHost): Panel {
       });
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
-      rows.push(choice(t('wexlan.info.class'), inst.ifcClass ?? '', [['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => edit(t('wexlan.undo.class'), (each) => (name ? (each.ifcClass = name) : delete each.ifcClass))));
-      if (inst.ifcClass) rows.push(choice(t('wexlan.info.status'), inst.ifcStatus ?? '', [['', t('wexlan.status.none')], ...STATUSES.map((name): [string, string] => [name, t(`wexlan.status.${name}`)])], (name) => edit(t('wexlan.info.status'), (each) => (name ? (each.ifcStatus = name) : delete each.ifcStatus))));
+      rows.push(...classRows(def, groups));
       const look = h('button', { type: 'button', class: 'button small' }, model.sectionStyles.find(({ id }) => id === inst.secStyle)?.name ?? t('wexlan.section.plain'));
       look.onclick = async () => {
         const hold = await askCutLook(model, inst.secStyle);
@@ -152,6 +164,7 @@ export function createInfo(host: PanelHost): Panel {
         if (typed?.kind === 'len') host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, typed.v));
         refresh();
       }), row(t('wexlan.info.sides'), String(edges.length)));
+      if (groups.length && !faces.length && !edges.length) rows.push(...classRows(def, groups));
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
       if (faces.length) {
         rows.push(row(t('wexlan.info.area'), formatArea(area, units)));

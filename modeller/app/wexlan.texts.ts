@@ -328,6 +328,7 @@ export default texts({
   'wexlan.status.EXISTING': 'Existing',
   'wexlan.status.DEMOLISH': 'To be demolished',
   'wexlan.status.TEMPORARY': 'Temporary',
+  'wexlan.differ': 'Different ones',
   'wexlan.class.none': 'Nothing in particular',
   'wexlan.class.IfcWall': 'Wall',
   'wexlan.class.IfcSlab': 'Slab',

@@ -39,5 +39,10 @@ test('names and identities in the IFC report', () => {
   expect(text).toMatch(/IFCWALL\('.{22}',\$,'M\\X2\\00FC\\X0\\ller''s wall'/);
   expect(text).toContain("IFCQUANTITYVOLUME('NetVolume',$,$,1.,$)");
   expect(text).toContain("IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL('EXISTING')),$)");
+  expect(text).toContain("IFCQUANTITYLENGTH('Height',$,$,1.,$)");
+  const door = cube();
+  const [inst] = door.root.insts.values();
+  Object.assign(inst, { ifcClass: 'IfcDoor', m: scaling([0.9, 0.1, 2.1]) });
+  expect(exportIFCReport(door, 'House')).toMatch(/IFCDOOR\(.*,\$,2\.1,0\.9,\$,\$,\$\);/);
   expect(text.match(/IFCFACE\(/g)).toHaveLength(6);
 });

@@ -5,6 +5,7 @@ import { type Def, loopPoints } from '../geometry/def';
 import { plainPaint } from '../geometry/paint';
 import { solidInfo } from '../geometry/surface';
 import { apply, det3, IDENT, length, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import { IFC_CLASSES, localBox } from '../model/building-class';
 import type { Model } from '../model/model';
 import type { Placement } from '../geometry/def';
 
@@ -52,11 +53,22 @@ interface Element {
   status?: string;
   color?: string;
   volume: number | null;
+  sizes: Vec3 | null; // along the axes of the group
 }
 
-/// How many attributes follow the tag of an element.
-const TAIL: Readonly<Record<string, string>> = { IfcDoor: '$,$,$,$,$', IfcWindow: '$,$,$,$,$' };
-const QUANTITIES: Readonly<Record<string, string>> = { IfcWall: 'Qto_WallBaseQuantities', IfcSlab: 'Qto_SlabBaseQuantities', IfcRoof: 'Qto_RoofBaseQuantities', IfcColumn: 'Qto_ColumnBaseQuantities', IfcBeam: 'Qto_BeamBaseQuantities', IfcFooting: 'Qto_FootingBaseQuantities' };
+/// The lengths that each class is measured by.
+function lengthsOf(cls: string, [x, y, z]: Vec3): [name: string, value: number][] {
+  const [long, short] = [Math.max(x, y), Math.min(x, y)];
+  if (cls === 'IfcWall' || cls === 'IfcFooting') return [['Length', long], ['Width', short], ['Height', z]];
+  if (cls === 'IfcSlab') return [['Length', long], ['Width', short], ['Depth', z]];
+  if (cls === 'IfcColumn') return [['Length', z]];
+  if (cls === 'IfcBeam') return [['Length', Math.max(long, z)]];
+  return OPENINGS.has(cls) ? [['Height', z], ['Width', long]] : [];
+}
+
+/// Elements that tell their height and width themselves.
+const OPENINGS = new Set(['IfcDoor', 'IfcWindow']);
+const QUANTITIES: Readonly<Record<string, string>> = { IfcWall: 'Qto_WallBaseQuantities', IfcSlab: 'Qto_SlabBaseQuantities', IfcRoof: 'Qto_RoofBaseQuantities', IfcColumn: 'Qto_ColumnBaseQuantities', IfcBeam: 'Qto_BeamBaseQuantities', IfcFooting: 'Qto_FootingBaseQuantities', IfcDoor: 'Qto_DoorBaseQuantities', IfcWindow: 'Qto_WindowBaseQuantities' };
 
 function shapeOf(model: Model, def: Def, m: Matrix): Vec3[][][] {
   const faces: Vec3[][][] = [];
@@ -95,6 +107,7 @@ function elements(model: Model): Element[] {
     const faces = shapeOf(model, def, keeps ? IDENT : m);
     if (!faces.length) return;
     const { closed, volume } = solidInfo(def);
+    const box = localBox(model, def);
     const solid = closed && !def.insts.size && (keeps || det3(m) > 0);
     const own = [...def.faces.values()].map((face) => plainPaint(face.color));
     found.push({
@@ -103,10 +116,11 @@ function elements(model: Model): Element[] {
       faces,
       closed: solid,
       at: keeps ? m : null,
-      cls: inst.ifcClass ?? 'IfcBuildingElementProxy',
+      cls: IFC_CLASSES.find((each) => each === inst.ifcClass) ?? 'IfcBuildingElementProxy',
       status: inst.ifcStatus,
       color: own.length && own.every((each) => each && each === own[0]) ? own[0] : color,
       volume: solid && volume !== null ? Math.abs(volume * det3(m)) : null,
+      sizes: box && ([0, 1, 2].map((k) => (box.max[k] - box.min[k]) * Math.hypot(m[k * 4], m[k * 4 + 1], m[k * 4 + 2])) as unknown as Vec3),
     });
   };
   const { root } = model;
@@ -115,7 +129,7 @@ function elements(model: Model): Element[] {
   if (root.faces.size) {
     const { closed, volume } = solidInfo(root);
     const faces = [...root.faces.values()].map((face) => face.loops.map((loop) => loopPoints(root, loop)));
-    found.push({ key: 'root', name: 'Model', faces, closed, at: IDENT, cls: 'IfcBuildingElementProxy', volume: closed ? volume : null });
+    found.push({ key: 'root', name: 'Model', faces, closed, at: IDENT, cls: 'IfcBuildingElementProxy', volume: closed ? volume : null, sizes: null });
   }
   return found;
 }
@@ -167,10 +181,12 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
     if (element.color) add(`IFCSTYLEDITEM(${item},(${styleOf(element.color)}),$)`);
     const shape = add(`IFCSHAPEREPRESENTATION(${context},'Body','${element.closed ? 'Brep' : 'SurfaceModel'}',(${item}))`);
     const at = add(`IFCLOCALPLACEMENT(${level},${element.at ? placement(element.at) : base})`);
-    const id = add(`${element.cls.toUpperCase()}(${guid(element.key)},$,${stepString(element.name)},$,$,${at},${add(`IFCPRODUCTDEFINITIONSHAPE($,$,(${shape}))`)},$,${TAIL[element.cls] ?? '$'})`);
-    if (element.volume !== null && QUANTITIES[element.cls]) {
-      const quantity = add(`IFCQUANTITYVOLUME('NetVolume',$,$,${real(element.volume)},$)`);
-      add(`IFCRELDEFINESBYPROPERTIES(${guid(`${element.key} q`)},$,$,$,(${id}),${add(`IFCELEMENTQUANTITY(${guid(`${element.key} e`)},$,'${QUANTITIES[element.cls]}',$,$,(${quantity}))`)})`);
+    const lengths = element.sizes ? lengthsOf(element.cls, element.sizes) : [];
+    const tail = OPENINGS.has(element.cls) ? `${lengths.length ? lengths.map(([, value]) => real(value)).join() : '$,$'},$,$,$` : '$';
+    const id = add(`${element.cls.toUpperCase()}(${guid(element.key)},$,${stepString(element.name)},$,$,${at},${add(`IFCPRODUCTDEFINITIONSHAPE($,$,(${shape}))`)},$,${tail})`);
+    const quantities = [...lengths.map(([key, value]) => `IFCQUANTITYLENGTH('${key}',$,$,${real(value)},$)`), ...(element.volume !== null && !OPENINGS.has(element.cls) ? [`IFCQUANTITYVOLUME('NetVolume',$,$,${real(element.volume)},$)`] : [])].map(add);
+    if (quantities.length && QUANTITIES[element.cls]) {
+      add(`IFCRELDEFINESBYPROPERTIES(${guid(`${element.key} q`)},$,$,$,(${id}),${add(`IFCELEMENTQUANTITY(${guid(`${element.key} e`)},$,'${QUANTITIES[element.cls]}',$,$,(${quantities.join()}))`)})`);
     }
     if (element.status) {
       const status = add(`IFCPROPERTYENUMERATEDVALUE('Status',$,(IFCLABEL(${stepString(element.status)})),$)`);

@@ -11,6 +11,7 @@ import { isPaint } from '../geometry/paint';
 import type { Spline } from '../geometry/splines';
 import { cleanStands, type Stands } from '../geometry/stands-on';
 import type { Vec3 } from '../geometry/vec';
+import { cleanClass, cleanStatus } from './building-class';
 
 export interface StoredDef {
   id: string;
@@ -136,6 +137,6 @@ function cleanPlacement(given: unknown): Placement | null {
   if (typeof given !== 'object' || given === null) return null;
   const { def, m, name, color, tag, folder, hidden, secStyle, ifcClass, ifcStatus } = given as Record<keyof Placement, unknown>;
   if (typeof def !== 'string' || !isMatrix(m)) return null;
-  const texts = Object.entries({ name, tag, folder, ifcClass, ifcStatus }).flatMap(([key, value]) => (cleanText(value) ? [[key, cleanText(value)]] : []));
+  const texts = Object.entries({ name, tag, folder, ifcClass: cleanClass(ifcClass), ifcStatus: cleanStatus(ifcStatus) }).flatMap(([key, value]) => (cleanText(value) ? [[key, cleanText(value)]] : []));
   return { def, m: [...m], ...Object.fromEntries(texts), ...(isColor(color) && { color: color.toLowerCase() }), ...(hidden === true && { hidden }), ...(isId(secStyle) && { secStyle }) };
 }
