@@ -15,6 +15,7 @@ import { setCurveRadius } from '../geometry/splines';
 import { solidInfo } from '../geometry/surface';
 import { det3, distance } from '../geometry/vec';
 import { IFC_CLASSES, setBuildingClass, STATUSES } from '../model/building-class';
+import { dimScope, setDimLength } from '../model/dimensions';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
 import { setDefSize } from '../model/resize';
@@ -148,6 +149,21 @@ export function createInfo(host: PanelHost): Panel {
       rows.push(row(t('wexlan.section'), look));
       rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
       if (own instanceof MeshDef) rows.push(...shownRows(host, own));
+    } else if (sel.length === 1 && sel[0].t === 'd' && model.dims.has(sel[0].id)) {
+      const { id } = sel[0];
+      const dim = model.dims.get(id)!;
+      const { length: size } = model.dimLine(dim);
+      rows.push(head('dimensions', t(dim.text ? 'wexlan.tool.text' : 'wexlan.tool.dim'), dim.text ?? ''));
+      if (dim.corner) rows.push(row(t('wexlan.info.angle'), `${Number(((size * 180) / Math.PI).toFixed(2))}°`));
+      else if (!dim.text) {
+        rows.push(field(t('wexlan.info.length'), formatLength(size, units), (text) => {
+          const typed = parseValue(text, units, lookupOf(model.variables, units));
+          if (typed?.kind === 'len') host.edit(() => model.change(t('m3d.undo.dimension'), () => setDimLength(model, id, typed.v), dimScope(model, id)));
+          refresh();
+        }));
+        const move = (end: string) => host.change(t('m3d.undo.dimension'), (_, m) => m.dims.set(id, { ...m.dims.get(id)!, move: end === 'a' || end === 'both' ? end : undefined }));
+        if (!dim.round) rows.push(choice(t('wexlan.dim.moves'), dim.move ?? 'b', (['b', 'a', 'both'] as const).map((end): [string, string] => [end, t(`wexlan.dim.${end}`)]), move));
+      }
     } else if (sel.length) {
       const area = faces.reduce((sum, id) => sum + (def.faces.has(id) ? faceArea(def, def.faces.get(id)!) : 0), 0);
       const size = edges.reduce((sum, id) => {

@@ -16,6 +16,7 @@ import { add, apply, applyDir, cross, distance, dot, ident, IDENT, invert, lengt
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import type { ModelImage } from './images';
+import { settleDims } from './dimensions';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { gcMeshes } from './mesh-edit';
 import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
@@ -42,6 +43,7 @@ export interface Dim {
   text?: string; // words that point at `a` from `off` away, in place of a length
   round?: { kind: 'rad' | 'dia'; path: number[]; curve: string }; // measures a curve about `a`; `b` was a point of it
   corner?: DimEnd; // measures the angle there between the ways to `a` and `b`
+  move?: 'a' | 'b' | 'both'; // what goes when a length is typed; the second end when nothing is said
 }
 
 /// A circle, a polygon or an arc in the world.
@@ -361,7 +363,8 @@ export class Model {
         const corner = end(dim.corner);
         const { kind, path, curve } = record(dim.round);
         const round = (kind === 'rad' || kind === 'dia') && typeof curve === 'string' ? { kind, path: list(path).filter((each): each is number => Number.isSafeInteger(each)), curve: cleanText(curve, 40) } : null;
-        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off, ...(text && { text }), ...(round && { round: round as Dim['round'] }), ...(corner && { corner }) }]] : [];
+        const move = dim.move === 'a' || dim.move === 'both' ? dim.move : undefined;
+        return a && b && isPoint(dim.off) ? [[id, { a, b, off: dim.off, ...(move && { move }), ...(text && { text }), ...(round && { round: round as Dim['round'] }), ...(corner && { corner }) }]] : [];
       }),
     );
     this.guides = new Map(pairs(guides).flatMap(([id, guide]) => (isPoint(guide.p) ? [[id, { p: guide.p, ...(isPoint(guide.d) && { d: guide.d }) }]] : [])));
@@ -436,6 +439,7 @@ export class Model {
 
   /// Makes a step of what changed since a copy was taken. False when nothing did.
   push(label: string, before: Snap): boolean {
+    settleDims(this);
     const after = this.snap();
     this.version++;
     if (sameSnap(before, after)) return false;
@@ -516,6 +520,7 @@ export class Model {
       this.restore(step.a);
       return false;
     }
+    settleDims(this);
     step.a = this.snap();
     this.redoStack = [];
     this.dirty = true;

@@ -2,20 +2,15 @@
 /// left also what it crosses. Twice on a face takes its edges along, three times all that hangs together; twice on a
 /// group opens it. Also the tools that only move the camera.
 
-import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { connected, faceWithEdges, type Item, signature } from '../geometry/selection';
-import type { Def } from '../geometry/def';
-import { add, apply, distance, dot, EPS, type Matrix, scale, sub, unit, type Vec3 } from '../geometry/vec';
-import { curveInfo, divideEdge } from '../geometry/curves';
-import { setCurveRadius } from '../geometry/splines';
-import { mmul } from '../geometry/vec';
+import { apply, EPS, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import { divideEdge } from '../geometry/curves';
+import { dimScope, setDimLength, setEdgeLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
 import { wholeCurves } from './edit';
 import { editText, offAt } from './mark';
 import { type Pointer, Tool } from './tool';
-import { transformSel } from '../geometry/selection';
-import { translation } from '../geometry/vec';
 
 export class SelectTool extends Tool {
   private start: Pointer | null = null;
@@ -153,7 +148,6 @@ export class SelectTool extends Tool {
     if (edges.length !== 1 || edges[0].t !== 'e') return false;
     const { id } = edges[0];
     const { def } = this.T.ctx();
-    const edge = def.edges.get(id)!;
     if (value.kind === 'divide') {
       const made = this.T.step(t('m3d.undo.divide'), (now) => divideEdge(now, id, value.n));
       if (made) this.h.setSel(made.map((each) => ({ t: 'e', id: each })));
@@ -161,50 +155,25 @@ export class SelectTool extends Tool {
       return true;
     }
     if (value.kind !== 'len') return false;
-    if (value.v <= EPS) {
-      this.h.print(t('m3d.tool.type_a_length_above_zero'), 'bad');
-      return true;
-    }
-    const [a, b] = [def.verts.get(edge.a)!, def.verts.get(edge.b)!];
-    const way = unit(sub(b, a));
-    const by = value.v - distance(a, b);
-    this.T.step(t('m3d.tool.edge_length'), (now) => stretch(now, edge.b, way, by));
-    this.h.print(t('m3d.tool.edge_set', { len: this.fmt(value.v) }), 'done');
+    const { model, path } = this.h;
+    this.T.run(() => {
+      model.change(t('m3d.tool.edge_length'), () => setEdgeLength(model, path, id, value.v), [def.id]);
+      this.h.print(t('m3d.tool.edge_set', { len: this.fmt(value.v) }), 'done');
+    });
     return true;
   }
 
-  /// A dimension between two corners of one group moves its second one, with all beyond.
+  /// Moves what a dimension measures, and says how long that is then.
   private setDimension(id: number, asked: number): boolean {
     const { model } = this.h;
     const dim = model.dims.get(id);
     if (!dim || dim.text) return false;
-    if (dim.corner) {
-      this.h.print(t('m3d.model.dim_angle_only'), 'bad');
-      return true;
-    }
-    if (dim.round) {
-      const { path, curve, kind } = dim.round;
-      const [round, held] = [model.roundAt(dim.round), model.context(path)];
-      if (!round || !held) throw new Refusal('m3d.model.dim_curve_gone');
-      const wanted = kind === 'dia' ? asked / 2 : asked;
-      const own = curveInfo(held.def, curve)!.radius;
-      model.change(t('m3d.undo.radius'), (now) => setCurveRadius(now.def(held.def.id)!, curve, (own * wanted) / round.r), [held.def.id]);
-      this.h.changed();
-      this.h.print(t('m3d.tool.dim_set', { len: this.fmt(model.dimLine(dim).length) }), 'done');
-      return true;
-    }
-    const { a, b } = dim;
-    const open = model.context(b.path ?? []);
-    const [from, to] = [open?.def.verts.get(a.v ?? -1), open?.def.verts.get(b.v ?? -1)];
-    if (asked <= EPS) this.h.print(t('m3d.tool.type_a_length_above_zero'), 'bad');
-    else if (!open || !from || !to || (a.path ?? []).join() !== (b.path ?? []).join()) this.h.print(t('m3d.tool.dim_held'), 'bad');
-    else {
-      // the length is one of the world, and the group may be scaled
-      const factor = distance(from, to) / model.dimLine(dim).length;
-      model.change(t('m3d.undo.dimension'), (now) => stretch(now.def(open.def.id)!, b.v!, unit(sub(to, from)), asked * factor - distance(from, to)), [open.def.id]);
-      this.h.changed();
-      this.h.print(t('m3d.tool.dim_set', { len: this.fmt(model.dimLine(model.dims.get(id)!).length) }), 'done');
-    }
+    this.T.run(() => {
+      model.change(t(dim.round ? 'm3d.undo.radius' : 'm3d.undo.dimension'), () => setDimLength(model, id, asked), dimScope(model, id));
+      const { length: size } = model.dimLine(model.dims.get(id)!);
+      const done = Math.abs(size - asked) <= 100 * EPS;
+      this.h.print(t(done ? 'm3d.tool.dim_set' : 'm3d.tool.dim_held', { len: this.fmt(size) }), done ? 'done' : 'bad');
+    });
     return true;
   }
 
@@ -212,19 +181,6 @@ export class SelectTool extends Tool {
     if (this.carried) this.h.model.abort();
     [this.busy, this.start, this.dim, this.carried] = [false, null, null, false];
   }
-}
-
-/// Moves a corner along a direction with all that hangs on it there or beyond, so that a box stays a box.
-function stretch(def: Def, v: number, way: Vec3, by: number): void {
-  const b = def.verts.get(v)!;
-  const there = new Set([...def.verts].filter(([, p]) => dot(sub(p, b), way) > -EPS).map(([each]) => each));
-  const near = [...def.edges].find(([, edge]) => edge.a === v || edge.b === v);
-  const items = (near ? connected(def, [{ t: 'e', id: near[0] }]) : []).filter((item) => {
-    const each = item.t === 'e' && def.edges.get(item.id);
-    return each && there.has(each.a) && there.has(each.b);
-  });
-  if (items.length) transformSel(def, items, translation(scale(way, by)));
-  else def.verts.set(v, add(b, way, by));
 }
 
 /// Whether a part of a line lies in a rectangle (Liang and Barsky).

@@ -103,6 +103,8 @@ export interface ToolDesk {
   read(text: string): TypedValue | null;
   /// Runs one step of the person. What is refused is said, and nothing changes.
   step<T>(label: string, work: (def: Def, model: Model) => T): T | undefined;
+  /// Runs an edit that is a step of its own.
+  run<T>(work: () => T): T | undefined;
 }
 
 export class Tool {
