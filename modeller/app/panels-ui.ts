@@ -18,12 +18,14 @@ import { IFC_CLASSES, setBuildingClass, STATUSES } from '../model/building-class
 import { dimScope, setDimLength } from '../model/dimensions';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
+import { moveTo } from '../model/outline';
 import { setDefSize } from '../model/resize';
 import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { askCutLook } from './cut-look-ui';
 import { choice, field, row } from './fields-ui';
+import { dragRows, type OutlineRow } from './outline-drag-ui';
 import { shownRows } from './modifiers-ui';
 
 export interface PanelHost {
@@ -257,8 +259,26 @@ export function createOutline(host: PanelHost): Panel {
     return item;
   };
   const folded = new Set<string>();
+  const targets = new Map<Element, OutlineRow>();
+  dragRows(list, targets, {
+    drop(held, onto, where) {
+      // with one of the selection goes all of it
+      const chosen = held.path.join() === host.path.join() && host.sel.some((item) => item.t === 'i' && item.id === held.id) ? host.sel.filter((item) => item.t === 'i').map(({ id }) => id) : [held.id];
+      const to = where === 'into' ? (onto.folder === undefined ? [...onto.path, onto.id] : []) : onto.path;
+      host.change(t('wexlan.undo.order'), (_, model) => {
+        let ref = where === 'into' ? undefined : onto.id;
+        for (const id of where === 'after' ? [...chosen].reverse() : chosen) {
+          const own = moveTo(model, held.path, id, to, ref, where === 'after' ? 'after' : 'before');
+          const folder = where === 'into' ? onto.folder : model.root.insts.get(onto.id)?.folder;
+          if (!to.length) putIn(model.root, model.root.insts.get(own)!, folder);
+          if (where === 'into') ref = undefined;
+        }
+      });
+    },
+  });
   const refresh = () => {
     const { model } = host;
+    targets.clear();
     const rows: HTMLElement[] = [];
     const add = (def: Def, path: number[], depth = path.length, folder?: string) => {
       for (const [id, inst] of def.insts) {
@@ -296,6 +316,8 @@ export function createOutline(host: PanelHost): Panel {
         };
         item.onkeydown = (event) => void (event.key === 'Enter' && item.click());
         if (host.path.join() === key) item.setAttribute('aria-current', 'true');
+        item.draggable = true;
+        targets.set(item, { path, id, group: own.kind !== 'mesh' });
         rows.push(item);
         if (holds && !folded.has(key) && here.length < 32) add(own, here, depth + 1);
       }
@@ -304,7 +326,9 @@ export function createOutline(host: PanelHost): Panel {
     const addFolders = (parent: string | undefined, depth: number) => {
       for (const folder of model.folders) {
         if (folder.parent !== parent) continue;
-        rows.push(folderRow(folder, depth, within(folder.id)));
+        const line = folderRow(folder, depth, within(folder.id));
+        targets.set(line, { path: [], id: 0, group: true, folder: folder.id });
+        rows.push(line);
         if (folder.shut) continue;
         addFolders(folder.id, depth + 1);
         add(model.root, [], depth + 1, folder.id);

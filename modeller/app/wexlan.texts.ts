@@ -110,6 +110,7 @@ export default texts({
   'wexlan.undo.cut': 'Cut',
   'wexlan.undo.delete': 'Delete',
   'wexlan.undo.folder': 'Folder',
+  'wexlan.undo.order': 'Move in the outline',
   'wexlan.undo.explode': 'Take apart',
   'wexlan.undo.group': 'Group',
   'wexlan.undo.guides': 'Remove guides',

@@ -190,6 +190,8 @@ export default texts({
   'm3d.model.a_size_must_be_above_zero': 'A size must be above zero.',
   'm3d.model.it_is_flat_that_way_push': 'It is flat that way. Push or pull it first.',
   'm3d.model.mods_bake_first': 'A mesh is sized by the Scale tool, or becomes faces first.',
+  'm3d.model.move_gone': 'That group is gone.',
+  'm3d.model.move_inside': 'A group can’t go into itself.',
   'm3d.model.the_dimension_is_gone': 'That dimension is gone.',
   'm3d.model.a_length_must_be_above_zero': 'A length must be above zero.',
   'm3d.model.the_two_ends_are_at_the': 'Both ends lie in one place.',
