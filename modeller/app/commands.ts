@@ -209,10 +209,15 @@ export function addCommands(desk: Desk): void {
   add('view.axes', 'wexlan.view.axes', 'axis-x', () => desk.setStyle({ axes: !view.style.axes }), { pressed: () => view.style.axes });
   add('view.axes-back', 'wexlan.axes.back', 'restore', () => tools.step(t('m3d.undo.axes'), (_, m) => (m.axesM = null)), { why: () => open() || (model.axesM ? '' : t('wexlan.why.axes')) });
   add('view.shadows', 'wexlan.view.shadows', 'shadow', () => desk.setStyle({ shadows: !view.style.shadows }), { pressed: () => view.style.shadows });
+  const cuts = () => !!(model.section ?? model.cutBox);
   add('view.section', 'wexlan.view.section', 'section', () => {
-    // switched off for good: a section that nobody sees would only surprise
-    tools.step(t('m3d.undo.section'), (_, m) => ([m.section, m.sectionBox] = [null, null]));
-  }, { why: () => open() || (model.section || model.sectionBox ? '' : t('wexlan.why.section')) });
+    const on = !cuts();
+    tools.step(t('m3d.undo.section'), (_, m) => {
+      if (m.activeSection === null && on) m.activeSection = [...m.sections.keys()].at(-1) ?? null;
+      m.sectionView = { ...m.sectionView, cuts: on };
+      if (m.sectionBox) m.sectionBox = { ...m.sectionBox, off: on ? undefined : true };
+    });
+  }, { pressed: cuts, why: () => open() || (model.sections.size || model.sectionBox ? '' : t('wexlan.why.section')), tip: 'wexlan.tip.cut' });
   add('view.scene', 'wexlan.scenes.add', 'camera', () => desk.keepScene());
   add('view.tag', 'wexlan.tags.add', 'tag', () => desk.addTag());
 

@@ -41,6 +41,7 @@ import { askName, createInfo, createOutline, createScenes, createTags, type Pane
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
+import { createSections } from './sections-ui';
 import { createSun } from './sun-ui';
 import { createVariables } from './variables-ui';
 import './wexlan.css';
@@ -138,7 +139,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     else {
       const away = new Set(model.tags.filter((tag) => tag.hidden).map(({ name }) => name));
       const unseen = ({ hidden, tag }: Placement) => hidden || (!!tag && away.has(tag));
-      const left = sel.filter(({ t: kind, id }) => !(kind === 'i' && open.def.insts.has(id) && unseen(open.def.insts.get(id)!)) && ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims })[kind].has(id));
+      const left = sel.filter(({ t: kind, id }) => !(kind === 'i' && open.def.insts.has(id) && unseen(open.def.insts.get(id)!)) && ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims, s: model.sections })[kind].has(id));
       if (left.length !== sel.length) sel = left;
     }
     refresh();
@@ -150,7 +151,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  const panels = () => [info, outline, tags, scenes, variables, sun];
+  const panels = () => [info, outline, tags, scenes, sections, variables, sun];
   const refresh = () => {
     for (const panel of panels()) panel.refresh();
     drawTrail();
@@ -254,7 +255,11 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     goTo(at) {
       const scene = model.scenes[at];
       if (!scene) return;
-      if (JSON.stringify(captureVis(model)) !== JSON.stringify(scene.vis)) panelHost.change(t('wexlan.undo.scene'), (_, m) => applyVis(m, scene.vis));
+      if (JSON.stringify(captureVis(model)) !== JSON.stringify(scene.vis)) {
+        tools.drop();
+        model.look((m) => applyVis(m, scene.vis));
+        settled();
+      }
       const from = view.cam.saved();
       const began = performance.now();
       const step = () => {
@@ -280,6 +285,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const outline = createOutline(panelHost);
   const tags = createTags(panelHost);
   const scenes = createScenes(panelHost);
+  const sections = createSections(panelHost);
   const variables = createVariables(panelHost, async () => {
     const [file] = await host.openFile([{ description: 'CSV', extensions: ['.csv', '.txt'] }]);
     return file ? file.text() : null;
@@ -627,6 +633,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         { id: 'outline', label: 'wexlan.panel.outline', side: 'right', icon: 'list-tree', element: outline.element },
         { id: 'tags', label: 'wexlan.panel.tags', side: 'right', icon: 'tag', element: tags.element, with: 'outline' },
         { id: 'scenes', label: 'wexlan.panel.scenes', side: 'right', icon: 'camera', element: scenes.element, with: 'outline' },
+        { id: 'sections', label: 'wexlan.panel.sections', side: 'right', icon: 'section', element: sections.element, with: 'outline' },
         { id: 'variables', label: 'wexlan.panel.variables', side: 'right', icon: 'variable', element: variables.element, with: 'outline' },
         { id: 'sun', label: 'wexlan.panel.sun', side: 'right', icon: 'sun', element: sun.element, with: 'outline' },
       ],

@@ -4,7 +4,7 @@ import { transformSel } from '../geometry/selection';
 import { translation } from '../geometry/vec';
 import { addFolder, cleanFolders, deleteFolder, putIn } from './folders';
 import { Model } from './model';
-import { applyVis, captureVis } from './visibility';
+import { addSection, applyVis, captureVis } from './visibility';
 
 let model: Model;
 let id: number;
@@ -59,8 +59,20 @@ test('a scene gives back what was hidden and how the view was cut', () => {
   model.sectionBox = { min: [0, 0, 0], max: [1, 1, 1] };
   const vis = captureVis(model);
   delete inst().hidden;
-  [model.tags, model.sectionBox, model.section] = [[{ name: 'walls' }, { name: 'Roof', hidden: true }], null, { p: [0, 0, 0], n: [0, 0, 1] }];
+  [model.tags, model.sectionBox] = [[{ name: 'walls' }, { name: 'Roof', hidden: true }], null];
+  const whole = { ...vis, box: null };
+  const plane = addSection(model, [0, 0, 0], [0, 0, 2]);
+  const cut = captureVis(model);
   applyVis(model, vis);
   expect([inst().hidden, model.tags, model.sectionBox, model.section]).toEqual([true, [{ name: 'walls', hidden: true }, { name: 'Roof' }], vis.box, null]);
   expect(captureVis(model).hidden).toEqual([[id]]);
+  applyVis(model, cut);
+  const box = () => model.sectionBox as typeof vis.box;
+  expect([model.section?.n, box()?.off, model.cutBox]).toEqual([[0, 0, 1], true, null]);
+  applyVis(model, whole);
+  expect([model.section, model.sections.get(plane)?.name, box()?.max]).toEqual([null, 'Section 1', [1, 1, 1]]);
+  // files had one plane, and scenes held it themselves
+  const { sections: _, ...older } = model.toJSON();
+  model.load({ ...older, section: { p: [0, 0, 1], n: [0, 0, 1] }, scenes: [{ name: 'Old', cam: { eye: [1, 1, 1], target: [0, 0, 0] }, vis: { section: { p: [0, 0, 1], n: [0, 0, 1] } } }] });
+  expect([model.sections.size, model.section?.p, model.scenes[0].vis.section]).toEqual([1, [0, 0, 1], model.activeSection]);
 });

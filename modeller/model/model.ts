@@ -12,14 +12,14 @@ import { MeshDef } from '../geometry/mesh-def';
 import { modsOf } from '../geometry/modifiers';
 import { curveInfo } from '../geometry/curves';
 import { copySel, deleteSel, faceWithEdges, type Item, signature } from '../geometry/selection';
-import { add, apply, applyDir, cross, distance, dot, ident, IDENT, invert, length, type Matrix, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, apply, applyDir, cross, distance, dot, EPS, ident, IDENT, invert, length, type Matrix, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import type { ModelImage } from './images';
 import { settleDims } from './dimensions';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { gcMeshes } from './mesh-edit';
-import { cleanBox, cleanSection, readVis, type Section, type SectionBox, type Visibility } from './visibility';
+import { addSection, cleanBox, cleanSection, readSections, readVis, type Section, type SectionBox, type SectionPlane, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanSun, type SunTime } from './sun';
 import { cleanText, defFrom, defToJSON, isColor, isMatrix, isPoint, type MeshRef, snapJSON, standing, type StoredDef } from './stored';
@@ -95,7 +95,9 @@ export class Model {
   dims = new Map<number, Dim>();
   guides = new Map<number, Guide>();
   scenes: Scene[] = [];
-  section: Section | null = null;
+  sections = new Map<number, SectionPlane>();
+  activeSection: number | null = null;
+  sectionView = { cuts: true, planes: true }; // whether the active one cuts, and whether they are shown
   sectionBox: SectionBox | null = null;
   sun: SunTime | null = null;
   sectionStyles: SectionStyle[] = [];
@@ -122,13 +124,23 @@ export class Model {
 
   reset(): void {
     this.defs = new Map([['root', new Def('root')]]);
-    [this.tags, this.scenes, this.variables, this.folders, this.section, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, null, 1];
+    [this.tags, this.scenes, this.variables, this.folders, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, 1];
+    [this.sections, this.activeSection, this.sectionView] = [new Map(), null, { cuts: true, planes: true }];
     [this.sectionStyles, this.axesM] = [[], null];
     this.dims = new Map();
     this.guides = new Map();
     this.meshes = new Map();
     [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
     this.version++;
+  }
+
+  /// The plane that cuts the view.
+  get section(): Section | null {
+    return (this.sectionView.cuts && this.sections.get(this.activeSection ?? -1)) || null;
+  }
+  /// The box outside which nothing is shown.
+  get cutBox(): SectionBox | null {
+    return this.sectionBox?.off ? null : this.sectionBox;
   }
 
   // ---- the tree
@@ -301,8 +313,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, axesM } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, axesM, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, activeSection, sectionView, sectionBox, sun, sectionStyles, axesM } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, sections: [...this.sections], activeSection, sectionView, sectionBox, sun, sectionStyles, axesM, dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -326,7 +338,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, folders, section, sectionBox, sun, sectionStyles, dims, guides, axesM } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sections, activeSection, sectionView, sectionBox, sun, sectionStyles, dims, guides, axesM } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -335,17 +347,26 @@ export class Model {
       const name = cleanText(record(tag).name, 80);
       return name ? [{ name, ...(hidden === true && { hidden: true as const }), ...(Number.isSafeInteger(secStyle) && { secStyle: secStyle as number }) }] : [];
     });
+    const pairs = (value: unknown) => list(value).flatMap((pair) => (Array.isArray(pair) && Number.isSafeInteger(pair[0]) ? [[pair[0] as number, record(pair[1])] as const] : []));
+    this.sections = readSections(pairs(sections));
+    this.activeSection = this.sections.has(activeSection as number) ? (activeSection as number) : null;
+    this.sectionView = { cuts: record(sectionView).cuts !== false, planes: record(sectionView).planes !== false };
+    const planeOf = ({ p, n }: Section): number => {
+      const there = [...this.sections].find(([, plane]) => distance(plane.p, p) < EPS && distance(plane.n, n) < EPS);
+      return there ? there[0] : addSection(this, p, n);
+    };
+    const older = cleanSection(section); // files had one plane
     this.scenes = list(scenes).flatMap((scene) => {
       const { name, cam, vis, hiddenTags } = record(scene);
       const { eye, target, fov, persp } = record(cam);
       if (!isPoint(eye) || !isPoint(target) || distance(eye, target) < 1e-6) return [];
       const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
-      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, vis: readVis(vis, hiddenTags) }];
+      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, vis: readVis(vis, hiddenTags, planeOf) }];
     });
+    if (older) this.activeSection = planeOf(older);
     this.axesM = isMatrix(axesM) ? axesM : null;
     this.variables = cleanVariables(variables);
     this.folders = cleanFolders(folders);
-    this.section = cleanSection(section);
     this.sectionBox = cleanBox(sectionBox);
     this.sun = cleanSun(sun);
     this.sectionStyles = cleanSectionStyles(sectionStyles);
@@ -355,7 +376,6 @@ export class Model {
       const path = list(each.path).filter((id): id is number => Number.isSafeInteger(id));
       return Number.isSafeInteger(each.v) ? { p: each.p, path, v: each.v as number } : { p: each.p };
     };
-    const pairs = (value: unknown) => list(value).flatMap((pair) => (Array.isArray(pair) && Number.isSafeInteger(pair[0]) ? [[pair[0] as number, record(pair[1])] as const] : []));
     this.dims = new Map(
       pairs(dims).flatMap(([id, dim]) => {
         const [a, b] = [end(dim.a), end(dim.b)];
@@ -435,6 +455,16 @@ export class Model {
       this.restore(before);
       throw error;
     }
+  }
+
+  /// Shows the model otherwise, which is no step: the newest one ends with it.
+  look(work: (model: Model) => unknown): void {
+    this.abort();
+    work(this);
+    const { lastStep } = this;
+    if (lastStep) lastStep.a = this.snap();
+    this.version++;
+    this.dirty = true;
   }
 
   /// Makes a step of what changed since a copy was taken. False when nothing did.

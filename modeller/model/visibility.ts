@@ -1,7 +1,8 @@
 /// What a scene keeps of what is shown: hidden groups and tags, and how the view is cut.
 
+import { t } from '../../shell/texts/i18n';
 import type { Placement } from '../geometry/def';
-import { add, apply, type Matrix, rotation, scale, sub, type Vec3 } from '../geometry/vec';
+import { add, apply, type Matrix, rotation, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from './model';
 import { cleanText, isPoint } from './stored';
 
@@ -10,8 +11,14 @@ export interface Section {
   n: Vec3; // towards what is cut away
 }
 
+/// A plane that can cut the view. Of several, one does.
+export interface SectionPlane extends Section {
+  name: string;
+}
+
 /// Only what lies within it is shown.
 export interface SectionBox {
+  off?: true; // kept, but cuts nothing
   min: Vec3; // in its own axes
   max: Vec3;
   turn?: number; // of these about the vertical through the origin, in radians
@@ -30,7 +37,8 @@ export function turnedBox(box: SectionBox, turn: number): SectionBox {
 export interface Visibility {
   hidden: number[][]; // where hidden groups stand, as paths from the root
   tags: string[]; // the hidden ones
-  section: Section | null;
+  section: number | null; // the plane that cuts
+  cuts: boolean;
   box: SectionBox | null;
 }
 
@@ -45,18 +53,43 @@ export function cleanSection(given: unknown): Section | null {
 }
 
 export function cleanBox(given: unknown): SectionBox | null {
-  const { min, max, turn } = record(given);
-  return isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max, ...(Number.isFinite(turn) && { turn: turn as number }) } : null;
+  const { min, max, turn, off } = record(given);
+  return isPoint(min) && isPoint(max) && min.every((value, i) => value < max[i]) ? { min, max, ...(off === true && { off }), ...(Number.isFinite(turn) && { turn: turn as number }) } : null;
 }
 
-/// Reads what a scene keeps. Older files name its hidden tags alone.
-export function readVis(given: unknown, oldTags: unknown): Visibility {
-  const { hidden, tags, section, box } = record(given);
+/// Adds a plane, which cuts from now on.
+export function addSection(model: Model, p: Vec3, n: Vec3, name = ''): number {
+  const id = model.nextId++;
+  model.sections.set(id, { p: [...p], n: unit(n), name: cleanText(name, 80) || freeSection(model) });
+  [model.activeSection, model.sectionView] = [id, { ...model.sectionView, cuts: true }];
+  return id;
+}
+function freeSection({ sections }: Model): string {
+  const taken = new Set([...sections.values()].map(({ name }) => name));
+  let k = sections.size + 1;
+  while (taken.has(t('m3d.section.name', { n: k }))) k++;
+  return t('m3d.section.name', { n: k });
+}
+
+export const readSections = (given: readonly (readonly [id: number, plane: Record<string, unknown>])[]): Map<number, SectionPlane> =>
+  new Map(
+    given.flatMap(([id, plane], i) => {
+      const cut = cleanSection(plane);
+      return cut ? [[id, { ...cut, name: cleanText(plane.name, 80) || t('m3d.section.name', { n: i + 1 }) }]] : [];
+    }),
+  );
+
+/// Reads what a scene keeps. Older files name its hidden tags alone, and hold a plane where it names one now; `planeOf`
+/// finds that.
+export function readVis(given: unknown, oldTags: unknown, planeOf: (plane: Section) => number): Visibility {
+  const { hidden, tags, section, cuts, box } = record(given);
+  const plane = cleanSection(section);
   const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
   return {
     hidden: list(hidden).filter((path): path is number[] => Array.isArray(path) && path.every(Number.isSafeInteger)),
     tags: list(tags ?? oldTags).map((name) => cleanText(name, 80)),
-    section: cleanSection(section),
+    section: plane ? planeOf(plane) : Number.isSafeInteger(section) ? (section as number) : null,
+    cuts: cuts !== false,
     box: cleanBox(box),
   };
 }
@@ -71,12 +104,12 @@ export function captureVis(model: Model): Visibility {
     }
   };
   visit(model.root.insts, []);
-  const { section, sectionBox } = model;
-  return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section, box: sectionBox });
+  const { activeSection, sectionView, sectionBox } = model;
+  return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section: activeSection, cuts: sectionView.cuts, box: sectionBox });
 }
 
 /// Shows what was captured, as far as it is there still.
-export function applyVis(model: Model, { hidden, tags, section, box }: Visibility): void {
+export function applyVis(model: Model, { hidden, tags, section, cuts, box }: Visibility): void {
   const away = new Set(hidden.flatMap((path) => model.placementAt(path)?.inst ?? []));
   for (const def of model.defs.values()) {
     for (const inst of def.insts.values()) {
@@ -88,5 +121,7 @@ export function applyVis(model: Model, { hidden, tags, section, box }: Visibilit
   }
   const shut = new Set(tags.map((name) => name.toLowerCase()));
   model.tags = model.tags.map(({ hidden: _, ...tag }) => ({ ...tag, ...(shut.has(tag.name.toLowerCase()) && { hidden: true as const }) }));
-  [model.section, model.sectionBox] = structuredClone([section, box]);
+  [model.activeSection, model.sectionView] = [section !== null && model.sections.has(section) ? section : null, { ...model.sectionView, cuts }];
+  // a scene without a box shows the model whole, and the box stays for others
+  model.sectionBox = box ? structuredClone(box) : model.sectionBox && { ...model.sectionBox, off: true };
 }

@@ -10,6 +10,7 @@ import type { Model } from '../model/model';
 import { parseValue, type TypedValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { type Axes, infer, type Lock, rayAt, type Snap, type SnapKind, type SnapOptions } from '../view/infer';
+import { sectionCorners } from '../view/overlay';
 import { closest, isSamePath, isWithin, type PickScene } from '../view/scene';
 import type { Context, CopyMade, Pointer, Tile, Tool, ToolDesk, ToolHost } from './tool';
 
@@ -230,6 +231,16 @@ export class Tools implements ToolDesk {
         if (words && Math.abs(at.y - words[1]) < 9 && Math.abs(at.x - words[0]) < 5 + dim.text!.length * 3.5) return { t: 'd', id };
         const near = closest(ray, from, sub(to, from));
         if (near) offer({ t: 'd', id }, add(from, sub(to, from), Math.max(0, Math.min(1, near.s))));
+      }
+      for (const [id, plane] of model.sectionView.planes ? model.sections : []) {
+        const corners = sectionCorners(model.box(), plane);
+        for (const [i, a] of corners.entries()) {
+          const way = sub(corners[(i + 1) % 4], a);
+          const near = closest(ray, a, way);
+          const p = near && add(a, way, Math.max(0, Math.min(1, near.s)));
+          const on = p && cam.project(p, vp);
+          if (on && Math.hypot(on[0] - at.x, on[1] - at.y) < PICK && !hit) return { t: 's', id };
+        }
       }
       for (const [id, { p, d }] of model.guides) {
         const near = d && closest(ray, p, d);

@@ -149,6 +149,7 @@ export function deleteItems(T: Tool['T'], items: readonly Item[], label = t('m3d
     for (const { t: kind, id } of items) {
       if (kind === 'g') model.guides.delete(id);
       if (kind === 'd') model.dims.delete(id);
+      if (kind === 's') model.sections.delete(id);
     }
     deleteSel(def, items);
     model.purge();

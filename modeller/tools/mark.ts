@@ -3,7 +3,7 @@
 import { t } from '../../shell/texts/i18n';
 import { add, apply, applyDir, cross, distance, dot, EPS, length, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import { type Dim, type DimEnd, LONGEST_TEXT } from '../model/model';
-import { boxFrame, type SectionBox, turnedBox } from '../model/visibility';
+import { addSection, boxFrame, type SectionBox, turnedBox } from '../model/visibility';
 import type { TypedValue } from '../units/typed-value';
 import type { Snap } from '../view/infer';
 import { closest, rayPlane } from '../view/scene';
@@ -201,7 +201,7 @@ export class SectionBoxTool extends Tool {
     if (grip === null || !at.dragging) return this.draw(this.gripAt(at));
     const next = grip === TURN ? this.turned(at) : this.sized(at, grip);
     if (!next) return;
-    this.h.model.preview((model) => (model.sectionBox = next), []);
+    this.h.model.preview((model) => (model.sectionBox = { ...next, off: undefined }), []);
     this.h.changed();
     this.draw(grip);
   }
@@ -345,7 +345,7 @@ export class SectionTool extends ClickTool {
 
   private put(d: number): void {
     const { p, n } = this.plane!;
-    this.h.model.preview((model) => (model.section = { p: add(p, n, d), n }), []);
+    this.h.model.preview((model) => addSection(model, add(p, n, d), n), []);
     this.h.changed();
   }
 

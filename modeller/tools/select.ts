@@ -4,10 +4,11 @@
 
 import { t } from '../../shell/texts/i18n';
 import { connected, faceWithEdges, type Item, signature } from '../geometry/selection';
-import { apply, EPS, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import { add, apply, EPS, type Matrix, mmul, type Vec3 } from '../geometry/vec';
 import { divideEdge } from '../geometry/curves';
 import { dimScope, setDimLength, setEdgeLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
+import { closest, rayPlane } from '../view/scene';
 import { wholeCurves } from './edit';
 import { editText, offAt } from './mark';
 import { type Pointer, Tool } from './tool';
@@ -15,6 +16,7 @@ import { type Pointer, Tool } from './tool';
 export class SelectTool extends Tool {
   private start: Pointer | null = null;
   private dim: number | null = null; // under the press
+  private plane: { id: number; from: Vec3 } | null = null; // of a section, and where it was taken
   private carried = false;
   override get hint(): string {
     return t('m3d.tool.click_to_select_drag_left_to');
@@ -24,6 +26,9 @@ export class SelectTool extends Tool {
     this.start = at;
     const item = this.T.pickAt(at);
     this.dim = item?.t === 'd' ? item.id : null;
+    const plane = item?.t === 's' && this.h.model.sections.get(item.id);
+    const from = plane && rayPlane(this.h.cam.ray(at.x, at.y), plane.p, plane.n)?.p;
+    this.plane = from ? { id: item!.id, from } : null;
   }
 
   /// A dimension's line, or its words, go with the pointer.
@@ -41,11 +46,28 @@ export class SelectTool extends Tool {
     this.h.changed();
   }
 
+  /// A section plane goes along its normal.
+  private push({ id, from }: { id: number; from: Vec3 }, at: Pointer): void {
+    const { model } = this.h;
+    if (!this.carried) {
+      model.begin();
+      this.h.setSel([{ t: 's', id }]);
+    }
+    [this.busy, this.carried] = [true, true];
+    model.preview((now) => {
+      const plane = now.sections.get(id)!;
+      const near = closest(this.h.cam.ray(at.x, at.y), from, plane.n);
+      if (near) now.sections.set(id, { ...plane, p: add(plane.p, plane.n, near.s) });
+    }, []);
+    this.h.changed();
+  }
+
   override move(at: Pointer): void {
     const { start } = this;
     if (start && at.dragging) {
       if (!at.dragged) return;
       if (this.dim !== null) return this.carry(this.dim, at);
+      if (this.plane) return this.push(this.plane, at);
       this.busy = true;
       return this.h.overlay({ rect: { x0: start.x, y0: start.y, x1: at.x, y1: at.y, crossing: at.x < start.x } });
     }
@@ -56,7 +78,7 @@ export class SelectTool extends Tool {
   override up(at: Pointer): void {
     const { start } = this;
     if (this.carried) {
-      this.h.model.commit(t('m3d.undo.dim_moved'));
+      this.h.model.commit(t(this.plane ? 'm3d.undo.section' : 'm3d.undo.dim_moved'));
       this.carried = false;
       this.cancel();
       return this.h.changed();
@@ -75,6 +97,10 @@ export class SelectTool extends Tool {
     if (item?.t === 'd' && at.count === 2 && this.h.model.dims.get(item.id)?.text) {
       this.h.setSel([item]);
       return void editText(this.T, item.id);
+    }
+    if (item?.t === 's' && at.count === 2) {
+      this.T.step(t('m3d.undo.section'), (_, model) => ([model.activeSection, model.sectionView] = [item.id, { ...model.sectionView, cuts: !(model.section && model.activeSection === item.id) }]));
+      return this.h.setSel([item]);
     }
     if (item?.t === 'i' && at.count === 2) {
       this.h.setPath([...this.h.path, item.id]);
@@ -145,6 +171,13 @@ export class SelectTool extends Tool {
   override value(value: TypedValue): boolean {
     const edges = this.h.sel;
     if (edges.length === 1 && edges[0].t === 'd' && value.kind === 'len') return this.setDimension(edges[0].id, value.v);
+    if (edges.length === 1 && edges[0].t === 's' && value.kind === 'len') {
+      const { id } = edges[0];
+      return !!this.T.step(t('m3d.undo.section'), (_, model) => {
+        const plane = model.sections.get(id)!;
+        return model.sections.set(id, { ...plane, p: add(plane.p, plane.n, value.v) });
+      });
+    }
     if (edges.length !== 1 || edges[0].t !== 'e') return false;
     const { id } = edges[0];
     const { def } = this.T.ctx();
@@ -179,7 +212,7 @@ export class SelectTool extends Tool {
 
   override cancel(): void {
     if (this.carried) this.h.model.abort();
-    [this.busy, this.start, this.dim, this.carried] = [false, null, null, false];
+    [this.busy, this.start, this.dim, this.plane, this.carried] = [false, null, null, null, false];
   }
 }
 

@@ -111,6 +111,7 @@ export default texts({
   'm3d.io.empty': 'There is nothing in it to model with.',
   'm3d.io.too_large': 'It has more than {n} triangles.',
   'm3d.io.too_many_lines': 'It has more than {n} lines.',
+  'm3d.section.name': 'Section {n}',
   'm3d.section-styles.name': 'Cut {n}',
   'm3d.section-styles.too_many': 'There are {max} already.',
   'm3d.folder.default': 'Folder',

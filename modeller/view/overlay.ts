@@ -114,21 +114,21 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
     label(g, formatLength(size, units), (A[0] + B[0]) / 2, (A[1] + B[1]) / 2, colours, color);
   }
 
-  if (model.sectionBox && section) for (const [a, b] of boxLines(model.sectionBox, boxFrame(model.sectionBox))) line(a, b, colours.section, 1.4, [7, 4]);
-  if (model.section && section) {
-    const corners = sectionCorners(model.box(), model.section);
+  if (model.cutBox && section) for (const [a, b] of boxLines(model.cutBox, boxFrame(model.cutBox))) line(a, b, colours.section, 1.4, [7, 4]);
+  for (const [id, plane] of section && model.sectionView.planes ? model.sections : []) {
+    const corners = sectionCorners(model.box(), plane);
     const on = corners.map((p) => cam.project(p, vp));
-    if (on.every((p) => p !== null)) {
-      g.beginPath();
-      on.forEach((p, i) => (i ? g.lineTo(p[0], p[1]) : g.moveTo(p[0], p[1])));
-      g.closePath();
-      g.fillStyle = g.strokeStyle = colours.section;
-      g.globalAlpha = 0.05;
-      g.fill();
-      g.globalAlpha = 1;
-      g.lineWidth = 1.2;
-      g.stroke();
-    }
+    const cuts = id === model.activeSection && model.sectionView.cuts;
+    const color = isSelected('s', id) ? colours.sel : colours.section;
+    corners.forEach((p, i) => line(p, corners[(i + 1) % 4], color, cuts ? 1.4 : 1, cuts ? [] : [4, 4]));
+    if (!cuts || !on.every((p) => p !== null)) continue;
+    g.beginPath();
+    on.forEach((p, i) => (i ? g.lineTo(p[0], p[1]) : g.moveTo(p[0], p[1])));
+    g.closePath();
+    g.fillStyle = color;
+    g.globalAlpha = 0.05;
+    g.fill();
+    g.globalAlpha = 1;
   }
   if (!overlay) return;
 

@@ -118,7 +118,7 @@ export class PickScene {
 
   constructor(readonly model: Model) {
     this.section = model.section;
-    this.box = model.sectionBox;
+    this.box = model.cutBox;
     this.inBox = this.box ? invert(boxFrame(this.box)) : IDENT;
     model.walkShown((def, m, path) => void this.placed.push({ def, m, path, inv: invert(m) }));
   }

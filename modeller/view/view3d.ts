@@ -188,7 +188,7 @@ export class View3D {
     this.eye.projectionMatrix.fromArray(cam.proj());
     this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
     const { section } = model;
-    const cuts = [section, ...boxPlanes(model.sectionBox)].filter((each) => each !== null);
+    const cuts = [section, ...boxPlanes(model.cutBox)].filter((each) => each !== null);
     this.cap(this.style.section ? cuts : []);
     this.renderer.clippingPlanes = this.style.section ? cuts.map(({ p, n }) => new Plane(new Vector3(...n).negate(), n[0] * p[0] + n[1] * p[1] + n[2] * p[2] + 1e-6)) : [];
     this.shade(box);

@@ -76,6 +76,13 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await expect.poll(sun).toMatchObject({ month: 12, day: 21, hour: 16.5 });
   await expect.poll(() => page.getByText('The sun is down.').isVisible()).toBe(true);
   await page.getByRole('slider', { name: 'Sun time' }).fill('14');
-  await command(page, 'Remove section');
+  // whole again, and the box stays for the next time
+  await command(page, 'Cut open', 'View');
+  const cuts = () => page.evaluate(() => globalThis.wexlanApp!.model.cutBox !== null);
+  await expect.poll(cuts).toBe(false);
+  await showPanel(page, 'Sections');
+  await page.getByRole('button', { name: 'Show Section box' }).click();
+  await expect.poll(cuts).toBe(true);
+  await page.getByRole('list', { name: 'Sections' }).getByRole('button', { name: 'Delete' }).click();
   await expect.poll(side).toBeUndefined();
 });

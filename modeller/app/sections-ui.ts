@@ -1,0 +1,54 @@
+/// The panel of the planes that cut the view: one of them does, by a click on its name. The section box stands below them.
+
+import { menu } from '../../shell/dialogs/menu';
+import { icon, iconNames } from '../../shell/icons/icon';
+import { h } from '../../shell/look/h';
+import { t } from '../../shell/texts/i18n';
+import { scale } from '../geometry/vec';
+import { askName, type Panel, type PanelHost } from './panels-ui';
+
+const [sectionIcon, boxIcon] = iconNames('section', 'box-align-top', 'dots', 'eye', 'eye-off');
+
+export function createSections(host: PanelHost): Panel {
+  const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.sections') });
+  const empty = h('div', { class: 'empty' }, icon(sectionIcon), h('p', null, t('wexlan.sections.empty')));
+  const planes = h('input', { type: 'checkbox' });
+  const shown = h('label', { class: 'line wexlan-add' }, planes, t('wexlan.sections.planes'));
+  const element = h('div', null, list, empty, shown);
+  const change = (work: Parameters<PanelHost['change']>[1]) => host.change(t('m3d.undo.section'), work);
+  planes.onchange = () => change((_, model) => (model.sectionView = { ...model.sectionView, planes: planes.checked }));
+
+  const refresh = () => {
+    const { model } = host;
+    const { activeSection, sectionView, sections, sectionBox } = model;
+    const rows = [...sections].map(([id, plane]) => {
+      const cuts = id === activeSection && sectionView.cuts;
+      const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name: plane.name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+      dots.onclick = () =>
+        void menu(dots, plane.name, [
+          {
+            label: t('wexlan.rename'),
+            action: async () => {
+              const name = await askName(t('wexlan.rename'), t('wexlan.info.name'), plane.name);
+              if (name) change((_, m) => m.sections.set(id, { ...plane, name }));
+            },
+          },
+          { label: t('wexlan.sections.turn'), action: () => change((_, m) => m.sections.set(id, { ...plane, n: scale(plane.n, -1) })) },
+          { label: t('wexlan.delete'), action: () => change((_, m) => m.sections.delete(id)) },
+        ]);
+      const cut = () => change((_, m) => ([m.activeSection, m.sectionView] = [id, { ...m.sectionView, cuts: !cuts }]));
+      return h('li', { class: 'item', 'aria-current': String(cuts) }, icon(sectionIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', 'aria-pressed': String(cuts), onclick: cut }, plane.name), dots);
+    });
+    if (sectionBox) {
+      const label = t(sectionBox.off ? 'wexlan.show' : 'wexlan.hide', { name: t('wexlan.tool.box') });
+      const eye = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': String(!!sectionBox.off), onclick: () => change((_, m) => (m.sectionBox = { ...sectionBox, off: sectionBox.off ? undefined : true })) }, icon(sectionBox.off ? 'eye-off' : 'eye', 'small'));
+      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.delete'), 'data-tip': t('wexlan.delete'), onclick: () => change((_, m) => (m.sectionBox = null)) }, icon('trash', 'small'));
+      rows.push(h('li', { class: 'item' }, icon(boxIcon, 'small'), h('span', null, t('wexlan.tool.box')), eye, remove));
+    }
+    planes.checked = sectionView.planes;
+    shown.hidden = !sections.size;
+    empty.hidden = rows.length > 0;
+    list.replaceChildren(...rows);
+  };
+  return { element, refresh };
+}

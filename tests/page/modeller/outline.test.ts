@@ -1,0 +1,66 @@
+/// Groups are put in order in the outline, and sections wait in a list of their own.
+
+import { expect, test } from 'vitest';
+import { command, showPanel } from '../harness';
+import { openWexlan } from './drive';
+
+test('a group is dragged into another one, a dimension moves it, and two sections take turns', async () => {
+  const app = await openWexlan();
+  const { page } = app;
+  await page.getByRole('button', { name: 'New model' }).click();
+  await page.waitForFunction(() => !!globalThis.wexlanApp);
+  const model = <T>(read: (m: NonNullable<typeof globalThis.wexlanApp>['model']) => T) => page.evaluate(`(${read.toString()})(globalThis.wexlanApp.model)`) as Promise<T>;
+  for (const x of [0, 2]) {
+    await page.keyboard.press('r');
+    await app.click([x, 0, 0]);
+    await app.move([x + 1, 1, 0]);
+    await app.type('1m;1m');
+    await page.keyboard.press('p');
+    await app.click([x + 0.5, 0.5, 0]);
+    await app.move([x + 0.5, 0.5, 0.5]);
+    await app.type('1m');
+    await page.keyboard.press('Space');
+    await app.click([x + 0.5, 0, 0.5], { clickCount: 3 });
+    await page.keyboard.press('g');
+    await page.getByRole('textbox', { name: 'Name' }).fill(x ? 'Lamp' : 'Table');
+    await page.keyboard.press('Enter');
+  }
+
+  // from corner to corner, and then the lamp stands three metres off
+  await page.keyboard.press('d');
+  await app.click([1, 0, 0]);
+  await app.click([2, 0, 0]);
+  await app.click([1.5, -0.5, 0]);
+  await page.keyboard.press('Space');
+  await app.click([1.5, -0.5, 0]);
+  await app.type('3m');
+  await expect.poll(() => model((m) => m.box()!.max[0])).toBeCloseTo(5);
+  await page.getByRole('combobox', { name: 'Typing moves' }).selectOption('Its first end');
+  await app.type('1m');
+  await expect.poll(() => model((m) => [m.box()!.min[0], m.box()!.max[0]].map(Math.round))).toEqual([2, 5]);
+
+  const row = (name: string) => page.getByRole('treeitem', { name });
+  await row('Lamp').dragTo(row('Table'));
+  await expect.poll(() => model((m) => [m.root.insts.size, Math.round(m.box()!.max[0])])).toEqual([1, 5]);
+  await page.keyboard.press('Control+z');
+  await row('Lamp').dragTo(row('Table'), { targetPosition: { x: 60, y: 2 } });
+  await expect.poll(() => model((m) => [...m.root.insts.values()].map(({ name }) => name))).toEqual(['Lamp', 'Table']);
+
+  // one cut from above, one from the side
+  await command(page, 'Section');
+  await app.click([2.5, 0.5, 1]);
+  await app.click([2.5, 0.5, 0.5]);
+  await command(page, 'Section');
+  await app.click([2.5, 0, 0.3]);
+  await app.click([2.5, 0.5, 0.3]);
+  await page.keyboard.press('Space');
+  await showPanel(page, 'Sections');
+  const cuts = () => model((m) => (m.section ? m.section.n.map(Math.round).map(Math.abs) : null));
+  await expect.poll(cuts).toEqual([0, 1, 0]);
+  await app.look('sections');
+  await page.getByRole('button', { name: 'Section 1', exact: true }).click();
+  await expect.poll(cuts).toEqual([0, 0, 1]);
+  await page.getByRole('button', { name: 'Section 1', exact: true }).click();
+  await expect.poll(cuts).toBeNull();
+  expect(await model((m) => m.sections.size)).toBe(2);
+});
