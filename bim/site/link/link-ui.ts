@@ -1,9 +1,8 @@
 /// The link with the civil engineers' site design: packages come as files or through the store that both applications
 /// share. The first is taken at once; later ones wait in a bar until a person updates, unless the model takes them by
-/// itself.
+/// itself. What was changed on both sides a person settles first, in the card of the link.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { openDialog } from '../../../shell/dialogs/dialog';
 import type { HostFile } from '../../../shell/files/host-file';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
@@ -16,56 +15,94 @@ import { placeOnMapOp } from '../georef/place-op';
 import { SITE_LINK, siteFiles } from '../site-files';
 import { reprojectionOf } from '../terrain/ground-file-ui';
 import { groundHere } from '../terrain/ground-here-ui';
-import { readTerrain } from '../terrain/terrain';
-import { diff, readBook, writeBook } from './book';
+import type { Reproject } from '../terrain/make-ground';
+import { diff, readBook, received, writeBook, type SiteBook } from './book';
+import { linkCard } from './card-ui';
+import { makeChange, type SiteChange } from './change';
+import { coordinatesOf, frameOf } from './frame';
 import { readPackage, UNITS, type SitePackage } from './package';
 import { roadPicture } from './roads-ui';
-import { keepPackage, waitingPackage } from './store';
+import { hereIn, wantedOf } from './standing';
+import { keepBook, keepChange, keepPackage, waitingPackage } from './store';
 import { takePackage } from './take-package';
+import { theirsPicture } from './theirs-ui';
 import './link.css';
 
 const [linkIcon, closeIcon] = iconNames('mountain', 'x');
 
+/// A package that a person hasn't taken yet.
+export interface News {
+  pkg: SitePackage;
+  reproject: Reproject | null;
+  theirs: Set<string>; // of what is in conflict, what shall become as it is there
+  later?: boolean; // the bar was put away
+}
+
+/// What the card shows and does.
+export interface SiteLink {
+  entry: ModelEntry;
+  book: SiteBook; // with the conflicts that the news bring
+  news: News | null;
+}
+
 export function installSiteLink(app: HalvynContext): Dispose {
   const { t } = app;
-  const waiting = new WeakMap<ModelEntry, SitePackage>();
+  const waiting = new WeakMap<ModelEntry, News>();
   const bar = h('div', { class: 'floating site-link-bar', role: 'status', hidden: true });
   app.stage.element.append(bar);
 
-  const showBar = () => {
+  /// The link of the active model as it stands at this moment.
+  const now = (): SiteLink | null => {
     const entry = app.cur();
-    const pkg = entry && waiting.get(entry);
-    bar.hidden = !pkg;
-    if (!entry || !pkg) return bar.replaceChildren();
+    if (!entry) return null;
     const w = writerOf(entry);
     const book = readBook(w);
-    const { added, changed, removed } = diff(book, pkg);
+    const news = waiting.get(entry) ?? null;
+    return { entry, news, book: news ? received(book, news.pkg, hereIn(w, frameOf(w, coordinatesOf(book, news.pkg), news.reproject))) : book };
+  };
+  const conflictsOf = ({ rows }: SiteBook) => rows.filter(({ state }) => state === 'conflict');
+
+  const showBar = () => {
+    const link = now();
+    bar.hidden = !link?.news || !!link.news.later || card.isOpen();
+    if (!link?.news || bar.hidden) return bar.replaceChildren();
+    const { entry, book, news } = link;
+    const { added, changed, removed } = diff(book, news.pkg);
+    const conflicts = conflictsOf(book);
     const auto = h('input', { type: 'checkbox', checked: book.meta.auto });
     auto.onchange = () => void setAuto(entry, auto.checked);
-    const lost = changed.some((id) => id.startsWith('ground:')) && readTerrain(w)?.brush;
+    const names = conflicts.slice(0, 3).map(({ id, name }) => name || id).join(', ');
     bar.replaceChildren(
       icon(linkIcon),
-      h('span', null, t('sl.b.bar', { app: t('sl.b.civil'), changed: changed.length, added: added.length, removed: removed.length }), lost && h('small', { class: 'warn' }, t('sl.b.shaping'))),
-      h('button', { type: 'button', class: 'button primary small', onclick: () => void update(entry) }, t('sl.b.update')),
-      h('button', { type: 'button', class: 'button small', onclick: () => card() }, t('sl.b.show')),
+      h('span', null, t('sl.b.bar', { app: t('sl.b.civil'), changed: changed.length, added: added.length, removed: removed.length }), conflicts.length > 0 && h('small', { class: 'warn' }, t('sl.b.conflict', { n: conflicts.length, names }))),
+      ...(conflicts.length
+        ? [h('button', { type: 'button', class: 'button primary small', onclick: card.open }, t('sl.b.settle'))]
+        : [h('button', { type: 'button', class: 'button primary small', onclick: () => void update(entry) }, t('sl.b.update')), h('button', { type: 'button', class: 'button small', onclick: card.open }, t('sl.b.show'))]),
       h('label', null, auto, t('sl.b.auto')),
-      h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sl.b.later'), 'data-tip': t('sl.b.later'), onclick: () => void (bar.hidden = true) }, icon(closeIcon, 'small')),
+      h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sl.b.later'), 'data-tip': t('sl.b.later'), onclick: () => void (bar.hidden = news.later = true) }, icon(closeIcon, 'small')),
     );
+    return undefined;
+  };
+  const show = () => {
+    showBar();
+    card.refresh();
   };
 
   /// Takes what waits, as one undo step.
   const update = async (entry: ModelEntry) => {
-    const pkg = waiting.get(entry);
-    if (!pkg || entry !== app.cur()) return;
+    const link = now();
+    if (!link?.news || entry !== link.entry) return;
+    const { pkg, reproject, theirs } = link.news;
     try {
-      const w = writerOf(entry);
-      const { operation, left } = takePackage(w, readBook(w), pkg, await reprojectionOf(w, { code: pkg.crs?.code ?? null }));
+      const ours = new Set(conflictsOf(link.book).map(({ id }) => id).filter((id) => !theirs.has(id)));
+      const { operation, left } = takePackage(writerOf(entry), link.book, pkg, { reproject, ours });
       const { problem } = await commit(app, operation, { label: t('sl.b.undo', { app: t('sl.b.civil') }), verb: 'model.verb.changed' });
       if (problem) return app.status(problem, true);
       waiting.delete(entry);
-      showBar();
+      show();
       const done = t('sl.b.done', { app: t('sl.b.civil'), rev: pkg.rev });
       app.status(left.length ? `${done} ${t('sl.b.left', { n: left.length, names: left.slice(0, 3).join(', ') })}` : done, false, true);
+      await keepBook(readBook(writerOf(entry))).catch(() => undefined); // the file has it
     } catch (error) {
       app.status(wordsOf(error), true); // of a package that holds what can't be read
     }
@@ -73,9 +110,39 @@ export function installSiteLink(app: HalvynContext): Dispose {
 
   const setAuto = async (entry: ModelEntry, on: boolean) => {
     const book = readBook(writerOf(entry));
+    try {
+      localStorage.setItem(`halvyn.sitelink.auto.${book.meta.link}`, on ? '1' : '0'); // for the other side; the model has its own
+    } catch {
+      // a private window
+    }
     const { problem } = await commit(app, writeBook({ ...book, meta: { ...book.meta, auto: on } }), { label: t('sl.b.undo.auto'), verb: 'model.verb.changed' });
-    if (problem) app.status(problem, true);
-    else if (on) await update(entry);
+    if (problem) return app.status(problem, true);
+    const link = now();
+    if (on && link?.news && !conflictsOf(link.book).length) await update(entry);
+    return undefined;
+  };
+
+  /// Asks the other side to change an object as it was changed here.
+  const ask = async (id: string): Promise<SiteChange | null> => {
+    const entry = app.cur();
+    if (!entry) return null;
+    try {
+      const w = writerOf(entry);
+      const book = readBook(w);
+      const row = book.rows.find((each) => each.id === id);
+      const frame = frameOf(w, coordinatesOf(book), await reprojectionOf(w, { code: book.meta.crs }));
+      const set = row && wantedOf(w, row, hereIn(w, frame), frame);
+      if (!set) return null;
+      const change = makeChange({ link: book.meta.link, id, baseHash: row.hash, from: 'halvyn', set });
+      await keepChange(change);
+      const rows = book.rows.map((each) => (each.id === id ? { ...each, state: 'taken' as const, refusal: null, asked: change.at } : each));
+      const { problem } = await commit(app, writeBook({ ...book, rows }), { label: t('sl.b.undo.ask'), verb: 'model.verb.changed' });
+      app.status(problem || t('sl.b.asked', { app: t('sl.b.civil'), name: row.name || id }), !!problem, !problem);
+      return change;
+    } catch (error) {
+      app.status(t('sl.b.ask.bad', { error: wordsOf(error) }), true);
+      return null;
+    }
   };
 
   /// A model to take the first package into, where none is open: one level at the link's origin, on the map where the
@@ -106,20 +173,28 @@ export function installSiteLink(app: HalvynContext): Dispose {
     const entry = await ensureModel(pkg);
     if (!entry) return app.status(t('sl.b.nomodel'), true);
     const w = writerOf(entry);
-    const book = readBook(w);
-    if (book.meta.link && book.meta.link !== pkg.link) return app.status(t('sl.err.otherlink'), true);
+    const before = readBook(w);
+    const { link, rev } = before.meta;
+    if (link && link !== pkg.link) return app.status(t('sl.err.otherlink'), true);
+    const old = !!link && pkg.rev <= rev;
+    const reproject = await reprojectionOf(w, { code: pkg.crs?.code ?? null });
+    if (entry !== app.cur()) return undefined;
+    const book = old ? before : received(before, pkg, hereIn(w, frameOf(w, coordinatesOf(before, pkg), reproject)));
     const { added, changed, removed } = diff(book, pkg);
-    const old = !!book.meta.link && pkg.rev <= book.meta.rev;
-    if (old || !(added.length + changed.length + removed.length)) {
-      if (fresh) app.status(t(old ? 'sl.b.old' : 'sl.b.same', { rev: book.meta.rev }));
-      return;
+    const conflicts = conflictsOf(book);
+    if (old || !(added.length + changed.length + removed.length + conflicts.length)) {
+      if (fresh) app.status(t(old ? 'sl.b.old' : 'sl.b.same', { rev }));
+      return undefined;
     }
-    waiting.set(entry, pkg);
-    // what was shaped here would be lost, which only a person can want
-    const shaped = changed.some((id) => id.startsWith('ground:')) && !!readTerrain(w)?.brush;
-    if (!shaped && (!book.rows.length || fresh || book.meta.auto)) await update(entry);
-    else showBar();
+    const last = waiting.get(entry);
+    waiting.set(entry, { pkg, reproject, theirs: last?.pkg.rev === pkg.rev ? last.theirs : new Set() });
+    // so that the file knows of it when the package is gone
+    if (conflicts.length && JSON.stringify(book.rows) !== JSON.stringify(before.rows)) await commit(app, writeBook(book), { label: t('sl.b.title'), verb: 'model.verb.changed' });
+    // what was changed here would be lost, which only a person can want
+    if (!conflicts.length && (!book.rows.length || fresh || book.meta.auto)) await update(entry);
+    else show();
     if (made) app.commands.execute('view.fit');
+    return undefined;
   };
 
   const receive = async (file: HostFile): Promise<void> => {
@@ -151,32 +226,9 @@ export function installSiteLink(app: HalvynContext): Dispose {
     if (file) await receive(file);
   };
 
-  const card = () => {
-    const entry = app.cur();
-    const book = entry && readBook(writerOf(entry));
-    const pkg = entry && waiting.get(entry);
-    const fresh = new Map(book && pkg ? Object.entries(diff(book, pkg)).flatMap(([state, ids]: [string, string[]]) => ids.map((id) => [id, state] as const)) : []);
-    const row = (id: string, name: string, state: string) => h('tr', null, h('td', null, name || id), h('td', null, t(`sl.kind.${id.split(':')[0]}`)), h('td', null, t(`sl.state.${state}`)));
-    const rows = [
-      ...(book?.rows ?? []).map(({ id, name, state }) => row(id, name, fresh.get(id) && fresh.get(id) !== 'same' ? fresh.get(id)! : state)),
-      ...(pkg?.objects ?? []).filter(({ id }) => fresh.get(id) === 'added').map(({ id, name }) => row(id, name, 'added')),
-    ];
-    const content = book?.meta.link
-      ? [h('p', null, t('sl.b.taken', { app: t('sl.b.civil'), rev: book.meta.rev })), h('table', { class: 'table' }, h('thead', null, h('tr', null, ['name', 'kind', 'state'].map((each) => h('th', null, t(`sl.col.${each}`))))), h('tbody', null, rows))]
-      : [h('p', null, t('sl.b.none'))];
-    const dialog = openDialog({
-      title: t('sl.b.title'),
-      content: h('div', { class: 'site-link-card' }, content),
-      buttons: [{ id: 'close', label: t('sl.b.close'), kind: 'plain' }, { id: 'open', label: t('sl.b.open'), kind: pkg ? 'plain' : 'primary' }, ...(pkg ? [{ id: 'update', label: t('sl.b.update') }] : [])],
-    });
-    void dialog.closed.then((answer) => {
-      if (answer === 'open') void openPackage();
-      if (answer === 'update' && entry) void update(entry);
-    });
-  };
-
+  const card = linkCard(app, { now, update, ask, setAuto, openPackage, toggled: showBar });
   const follow = () => {
-    showBar();
+    show();
     void refresh();
   };
   addEventListener('focus', refresh);
@@ -184,13 +236,15 @@ export function installSiteLink(app: HalvynContext): Dispose {
   siteFiles.push(files);
   const ui = app.ST.modelUi;
   ui?.extend(roadPicture(() => ui.kit, groundHere(() => ui.kit)));
+  ui?.extend(theirsPicture(() => ui.kit, () => (card.isOpen() ? now() : null)));
   return dispose(
     () => removeEventListener('focus', refresh),
     () => bar.remove(),
+    card.dispose,
     () => void siteFiles.splice(siteFiles.indexOf(files), 1),
     app.on('active', follow),
-    app.on('edit', ({ how }) => void (how !== 'done' && showBar())),
-    app.commands.add({ id: 'site.link', label: 'sl.b.title', tip: 'sl.b.tip', icon: 'link', run: card }),
+    app.on('edit', show),
+    app.commands.add({ id: 'site.link', label: 'sl.b.title', tip: 'sl.b.tip', icon: 'link', run: card.open }),
     app.ribbon.add({ id: 'site.link', group: 'ground' }),
   );
 }

@@ -4,7 +4,7 @@
 
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
-import { finite, line, recordOf as record } from '../../write/rows';
+import { finite, line, listOf, recordOf as record } from '../../write/rows';
 
 export const FORMAT = 'orvane-site-link-package';
 export const VERSION = 1;
@@ -27,7 +27,7 @@ export interface MeshRecord {
 export interface LinkData {
   ground: { mesh: MeshRecord };
   plot: { boundary: Point[] };
-  region: { use: string; depth: number; ring: Point[] };
+  region: { use: string; depth: number; boundary: Point[] };
   road: { alignment: string; road: string; mesh: MeshRecord };
 }
 
@@ -45,24 +45,38 @@ export interface SitePackage {
   origin: { x: number; y: number; z: number }; // where the building's zero lies
   crs: { code: number; name: string } | null; // of all coordinates
   objects: Hashed[];
+  replies: Reply[];
+}
+
+/// What became of a change that the other side asked for.
+export interface Reply {
+  id: string; // of the object
+  at: string; // when it was asked for, which names the request
+  answer: 'accepted' | 'refused';
+  note: string;
 }
 
 // ---- reading what comes from outside
 
 type Raw = Record<string, unknown>;
-const isLink = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{4,64}$/.test(value);
-const isObjectId = (value: unknown): value is string => typeof value === 'string' && /^[a-z]+:[\w.:-]{1,100}$/.test(value);
-const ring = (value: unknown): Point[] =>
+export const isLink = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{4,64}$/.test(value);
+export const isObjectId = (value: unknown): value is string => typeof value === 'string' && /^[a-z]+:[\w.:-]{1,100}$/.test(value);
+export const ring = (value: unknown): Point[] =>
   (Array.isArray(value) ? value.slice(0, LIMITS.corners) : []).flatMap((p): Point[] => (Array.isArray(p) && Number.isFinite(p[0]) && Number.isFinite(p[1]) ? [[Number(p[0]), Number(p[1])]] : []));
 const mesh = (value: unknown): MeshRecord => {
   const { n, pos, idx } = record(value);
   return { n: finite(n, -1), pos: typeof pos === 'string' ? pos : '', idx: typeof idx === 'string' ? idx : '' };
 };
 
+const reply = (value: unknown): Reply[] => {
+  const { id, at, answer, note } = record(value);
+  return isObjectId(id) && (answer === 'accepted' || answer === 'refused') ? [{ id, at: line(at, 40), answer, note: line(note, 300) }] : [];
+};
+
 const CLEAN: { [K in LinkKind]: (data: Raw) => LinkData[K] } = {
   ground: (data) => ({ mesh: mesh(data.mesh) }),
   plot: (data) => ({ boundary: ring(data.boundary) }),
-  region: (data) => ({ use: line(data.use, 40), depth: Math.max(0, finite(data.depth, 0)), ring: ring(data.ring) }),
+  region: (data) => ({ use: line(data.use, 40), depth: Math.max(0, finite(data.depth, 0)), boundary: ring(data.boundary) }),
   road: (data) => ({ alignment: line(data.alignment, 100), road: line(data.road), mesh: mesh(data.mesh) }),
 };
 
@@ -83,10 +97,11 @@ export interface PackageSpec {
   origin?: Partial<SitePackage['origin']>;
   crs?: SitePackage['crs'];
   objects: readonly unknown[];
+  replies?: readonly unknown[];
   now?: string;
 }
 
-export function makePackage({ link, rev = 1, from, units, origin, crs = null, objects, now = new Date().toISOString() }: PackageSpec): SitePackage {
+export function makePackage({ link, rev = 1, from, units, origin, crs = null, objects, replies = [], now = new Date().toISOString() }: PackageSpec): SitePackage {
   if (!isLink(link)) refuse('sl.err.link');
   if (!APPS.includes(from)) refuse('sl.err.from');
   if (typeof units !== 'string' || !Object.hasOwn(UNITS, units)) refuse('sl.err.units');
@@ -105,6 +120,7 @@ export function makePackage({ link, rev = 1, from, units, origin, crs = null, ob
     origin: { x: finite(x, 0), y: finite(y, 0), z: finite(z, 0) },
     crs: Number.isInteger(code) ? { code: Number(code), name: line(name) } : null,
     objects: cleaned.map((each) => ({ ...each, hash: objectHash(each) })),
+    replies: listOf(replies).slice(0, LIMITS.objects).flatMap(reply),
   };
 }
 

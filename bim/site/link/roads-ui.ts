@@ -5,7 +5,7 @@ import { apply, I4, invert } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { reading } from '../../plan/tools/reading-ui';
 import type { Ground } from '../terrain/ground-here-ui';
-import { readRoads } from './take-package';
+import { readRoads } from './roads';
 
 /// The edges that only one triangle has, flat, four numbers each.
 function outlineOf(triangles: readonly number[], to: (x: number, y: number) => Point): number[] {
