@@ -10,6 +10,7 @@ export const FENCE_SLOPES = ['raked', 'stepped'] as const;
 export interface Gate {
   s: number; // of its middle, along the path
   width: number;
+  name?: string;
 }
 
 export interface Fence {
@@ -30,13 +31,14 @@ export interface FenceSizes {
   post: number; // wide
   embed: number; // of a post in the ground
   gap: number; // over the ground
+  maxGap: number; // that is no fault
   panel: number; // thick
   rail: number;
   rails: number; // how many; 0 for as many as its height needs
   picket: number; // wide
   picketGap: number;
 }
-export const FENCE_SIZES: FenceSizes = { post: 100, embed: 600, gap: 50, panel: 30, rail: 50, rails: 0, picket: 90, picketGap: 10 };
+export const FENCE_SIZES: FenceSizes = { post: 100, embed: 600, gap: 50, maxGap: 150, panel: 30, rail: 50, rails: 0, picket: 90, picketGap: 10 };
 export const sizesOf = ({ sizes }: Pick<Fence, 'sizes'>): FenceSizes => ({ ...FENCE_SIZES, ...sizes });
 
 export const FENCE_DEFAULTS = { style: 'panel', terrain: 'raked', height: 1800, postSpacing: 2400 } as const;
@@ -223,6 +225,38 @@ export function layFence(fence: Fence, ground: (p: Point) => number): FenceLayou
     post(b, zb + height, u, gate);
   }
   return { bays, posts, wide, length: pieces.reduce((sum, { length }) => sum + length, 0) };
+}
+
+/// What is wrong with how a fence stands, each with its worst place.
+export interface FenceProblem {
+  code: 'gapwide' | 'gapground' | 'groundoff';
+  is: number; // mm of gap, mm that the ground stands above the underside, or posts beside the ground
+  at: Point;
+}
+
+const LOOK = 250; // mm between two places where the gap is measured
+const GRAZE = 5; // mm of ground in the underside that nobody sees
+
+export function fenceProblems(fence: Fence, { bays, posts }: FenceLayout, ground: (p: Point) => number | null): FenceProblem[] {
+  const { maxGap } = sizesOf(fence);
+  const worst = new Map<FenceProblem['code'], FenceProblem>();
+  const tell = (code: FenceProblem['code'], is: number, at: Point) => {
+    if (is > (worst.get(code)?.is ?? 0)) worst.set(code, { code, is, at });
+  };
+  for (const { a, b, za, zb } of bays) {
+    const steps = Math.max(1, Math.ceil(distance(a, b) / LOOK));
+    for (let i = 0; i <= steps; i++) {
+      const p = mix(a, b, i / steps);
+      const z = ground(p);
+      if (z === null) continue;
+      const gap = za + ((zb - za) * i) / steps - z;
+      if (gap > maxGap + 1) tell('gapwide', gap, p);
+      if (gap < -GRAZE) tell('gapground', -gap, p);
+    }
+  }
+  const off = posts.filter(({ p }) => ground(p) === null);
+  if (off.length) tell('groundoff', off.length, off[0].p);
+  return [...worst.values()];
 }
 
 /// A bar or board between two plan points: its underside at either end, how high and how thick it is.

@@ -24,7 +24,7 @@ import { toWorld } from '../terrain/ground-tools-ui';
 import { groundAt } from '../terrain/terrain';
 import { FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fenceParts, fencePlan, layFence, lineOf, nearestOnFence, piecesOf, pointAt, withoutCorner, type Fence, type FenceLayout, type FencePart } from './fence-layout';
 import { fenceTypeOf, type FenceType } from './fence-types';
-import { changeFence, FENCE_PSET, placeFence, readFences, removeFences, type FenceInModel } from './fences';
+import { changeFence, FENCE_PSET, fenceFaults, placeFence, readFences, removeFences, type FenceInModel } from './fences';
 
 const [fenceIcon, gateIcon] = iconNames('fence', 'door');
 
@@ -316,6 +316,18 @@ export function fenceSchedule({ t, units, writer }: DrawKit): Schedules {
   };
 }
 
+/// How the picked fences stand on the ground.
+function standing({ t, units, writer }: DrawKit, picked: readonly FenceInModel[]): { label: string; value: string }[] {
+  const w = writer();
+  const guids = new Set(picked.map(({ guid }) => guid));
+  const found = fenceFaults(w, readFences(w).filter(({ guid }) => guids.has(guid)));
+  if (!found.length) return [];
+  const worst = new Map<string, number>();
+  for (const { code, is } of found.flatMap(({ problems }) => problems)) worst.set(code, Math.max(is, worst.get(code) ?? 0));
+  const said = [...worst].map(([code, is]) => t(`fence.stands.${code}`, { n: is, is: lenMark(Math.round(is), units) }));
+  return [{ label: t('fence.stands'), value: said.join(', ') || t('fence.stands.well') }];
+}
+
 export function fenceSection(kit: DrawKit, { fences }: FencesHere, ids: ReadonlySet<number>): SectionContent[] | null {
   const picked = fences.filter(({ id }) => ids.has(id));
   if (!picked.length || picked.length !== ids.size) return null;
@@ -335,6 +347,7 @@ export function fenceSection(kit: DrawKit, { fences }: FencesHere, ids: Readonly
       rows.flag('fence.smooth', ({ smooth }) => !!smooth, (smooth) => ({ smooth })),
       { label: t('fence.length'), value: fmtLen(sum(({ layout }) => layout.length), units), unit: units === 'ftin' ? '' : unitMark(units) },
       { label: t('fence.posts'), value: String(sum(({ layout }) => layout.posts.length)) },
+      ...standing(kit, picked),
       ...(picked.length > 1 ? [] : one.gates.map((gate, i) => ({
         ...rows.length('fence.gate', () => gate.width, (width) => ({ gates: width < 300 ? one.gates.toSpliced(i, 1) : one.gates.with(i, { ...gate, width }) }), 0),
         label: t('fence.gate.n', { n: i + 1 }),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { distance, type Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
 import { placeTerrain, readTerrain, removeTerrain } from '../terrain/terrain';
-import { boardsOf, FENCE_DEFAULTS, fenceParts, gatesKept, layFence, nearestOnFence, piecesOf, pointAt, withoutCorner, type Fence } from './fence-layout';
+import { boardsOf, FENCE_DEFAULTS, fenceParts, fenceProblems, gatesKept, layFence, nearestOnFence, piecesOf, pointAt, withoutCorner, type Fence } from './fence-layout';
 import { fenceTypeOf } from './fence-types';
 import { changeFence, placeFence, readFences } from './fences';
 
@@ -111,4 +111,17 @@ test('the parts of a fence are counted and measured', () => {
     ['panel', '', 3, 7700, 7700 * 1750],
     ['gate', 'single', 1, 1000, 0],
   ]);
+});
+
+test('a gap under a fence, ground in it and posts beside the ground are told, each at its worst', () => {
+  const faults = (given: Partial<Fence>, ground: (p: Point) => number | null) => {
+    const made = fence(given);
+    return fenceProblems(made, layFence(made, (p) => ground(p) ?? 0), ground).map(({ code, is }) => [code, Math.round(is)]);
+  };
+  const slope = ([x]: Point) => x / 5;
+  expect([faults({}, slope), faults({ sizes: { maxGap: 500 }, terrain: 'stepped' }, slope)]).toEqual([[], []]);
+  expect(faults({ terrain: 'stepped' }, slope)).toEqual([['gapwide', 450]]); // bays of 2 m climb 400 mm
+  // a bank between the places where the fence looks for the ground
+  expect(faults({}, ([x]) => (x > 200 && x < 400 ? 250 : 0))).toEqual([['gapground', 200]]);
+  expect(faults({}, ([x]) => (x > 7000 ? null : 0))).toEqual([['groundoff', 2]]);
 });

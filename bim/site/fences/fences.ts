@@ -10,7 +10,7 @@ import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
 import { groundAt, onGround, setGroundBody, siteMap } from '../terrain/terrain';
-import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, gatesKept, layFence, piecesOf, type Fence, type FenceSizes } from './fence-layout';
+import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fenceParts, fenceProblems, gatesKept, layFence, piecesOf, type Fence, type FenceProblem, type FenceSizes } from './fence-layout';
 
 export const FENCE_PSET = 'Orvane_Fence';
 const WOOD = [0.58, 0.5, 0.41];
@@ -29,14 +29,14 @@ const metres = (mm: number) => Math.round(mm * 1000) / 1e6;
 const pack = ({ pts, gates, height, postSpacing, level, bulges, smooth, closed, style, terrain, type, sizes }: Fence & { level: number }): string =>
   JSON.stringify({
     units: 'm', pts: pts.map(([x, y]) => ({ x: metres(x), y: metres(y) })), closed, style, terrain, height: metres(height), postSpacing: metres(postSpacing), level: metres(level),
-    gates: gates.map(({ s, width }) => ({ s: metres(s), width: metres(width), name: '' })),
+    gates: gates.map(({ s, width, name = '' }) => ({ s: metres(s), width: metres(width), name })),
     ...(smooth ? { smooth } : bulges.some(Boolean) && { bulges }),
     ...(type && { type }),
     ...Object.fromEntries(SIZE_NAMES.flatMap(([own, name]) => (sizes?.[own] === undefined ? [] : [[name, own === 'rails' ? sizes[own] : metres(sizes[own])]]))),
   });
 
 /// The sizes as library types and stored records call them.
-const SIZE_NAMES: readonly (readonly [keyof FenceSizes, string])[] = [['post', 'postSize'], ['embed', 'embed'], ['gap', 'gap'], ['panel', 'panelThk'], ['rail', 'railSize'], ['rails', 'rails'], ['picket', 'picketW'], ['picketGap', 'picketGap']];
+const SIZE_NAMES: readonly (readonly [keyof FenceSizes, string])[] = [['post', 'postSize'], ['embed', 'embed'], ['gap', 'gap'], ['maxGap', 'maxGap'], ['panel', 'panelThk'], ['rail', 'railSize'], ['rails', 'rails'], ['picket', 'picketW'], ['picketGap', 'picketGap']];
 
 /// What a record says of sizes, in millimetres by `factor`.
 export function sizesIn(from: Record<string, unknown>, factor: number): Pick<Fence, 'sizes'> {
@@ -65,7 +65,7 @@ function unpack(text: string): (Fence & { level: number }) | null {
       terrain: FENCE_SLOPES.find((terrain) => terrain === stored.terrain) ?? FENCE_DEFAULTS.terrain,
       height: mm(stored.height) || FENCE_DEFAULTS.height,
       postSpacing: Math.max(300, mm(stored.postSpacing) || FENCE_DEFAULTS.postSpacing),
-      gates: list(stored.gates).map(({ s, width }) => ({ s: mm(s), width: mm(width) })).filter(({ width }) => width > 0),
+      gates: list(stored.gates).map(({ s, width, name }) => ({ s: mm(s), width: mm(width), ...(typeof name === 'string' && name && { name }) })).filter(({ width }) => width > 0),
       level: mm(stored.level),
       ...(stored.smooth === true && { smooth: true }),
       ...(typeof stored.type === 'string' && { type: stored.type }),
@@ -109,16 +109,31 @@ function writeFence(w: ModelWriter, id: number, fence: Fence & { level: number }
   setGroundBody(w, id, w.makeNamed('IFCTRIANGULATEDFACESET', { Coordinates: w.H(points), Closed: w.T('IFCBOOLEAN', true), CoordIndex: faces }), 'Fence', WOOD);
   const length = (name: string, type: string, mm: number): Row => [name, type, w.round(w.u(mm))];
   const panels = layout.bays.filter(({ gate }) => !gate).length;
+  const parts = fenceParts(fence, layout);
+  const sum = (part: string, of: 'count' | 'area') => parts.reduce((total, each) => total + (each.part === part ? each[of] : 0), 0);
   w.upsertPset(id, FENCE_PSET, [
     ['Record', 'IFCTEXT', pack(fence)],
     ['Style', 'IFCLABEL', fence.style],
     length('Height', 'IFCPOSITIVELENGTHMEASURE', fence.height),
     ['Posts', 'IFCINTEGER', layout.posts.length],
     ['Panels', 'IFCINTEGER', fence.style === 'panel' ? panels : 0],
+    ['Rails', 'IFCINTEGER', sum('rail', 'count')],
     ['Gates', 'IFCINTEGER', layout.bays.length - panels],
     length('Length', 'IFCLENGTHMEASURE', layout.length),
+    ['PanelArea', 'IFCAREAMEASURE', w.round(sum('panel', 'area') / 1e6, 4)], // m², whatever the file's unit
+    ['Problems', 'IFCINTEGER', at ? fenceProblems(fence, layout, ([x, y]) => at(x, y)).length : 0],
     ['OnGround', 'IFCBOOLEAN', !!at],
   ]);
+}
+
+/// How the fences stand on the model's ground; nothing where there is none.
+export function fenceFaults(w: ModelWriter, fences: readonly FenceInModel[] = readFences(w)): { fence: FenceInModel; problems: FenceProblem[] }[] {
+  const at = fences.length ? groundAt(w) : null;
+  if (!at) return [];
+  return fences.map((fence) => {
+    const layout = layFence(fence, ([x, y]) => at(x, y) ?? fence.level);
+    return { fence, problems: fenceProblems(fence, layout, ([x, y]) => at(x, y)) };
+  });
 }
 
 export const placeFence = (fence: Pick<Fence, 'pts'> & Partial<Fence> & { level?: number }) =>

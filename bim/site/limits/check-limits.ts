@@ -12,6 +12,8 @@ import type { ModelWriter } from '../../write/writer';
 import { readOptionSets, solidOf } from '../../building/massing/mass-options';
 import { neighbourWalls } from '../context/neighbours';
 import { padShape, readPads } from '../terrain/pads';
+import { sizesOf } from '../fences/fence-layout';
+import { fenceFaults } from '../fences/fences';
 import { existingSurface, groundSurface, readTerrain } from '../terrain/terrain';
 import { PASSES, reachOut, runsThrough } from './building-line';
 import { modelNeeds } from './needs';
@@ -122,6 +124,11 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
   const rounded = (value: number, unit: string) => `${Math.round(value * 1e4) / 1e4} ${unit}`;
   for (const { kind, guids, capacity, demand, unit } of utilities.some((each) => each.capacity > 0) ? shortages(utilities, modelNeeds(w)) : []) {
     add('utility', kind, t('utility.problem', { kind: t(`utility.${kind}`), capacity: rounded(capacity, unit), demand: rounded(demand, unit) }), guids);
+  }
+
+  for (const { fence, problems } of fenceFaults(w)) {
+    const name = w.read.str(w.read.a(fence.id, 'Name')) || t('fence.name');
+    for (const { code, is } of problems) add(`fence.${code}`, fence.guid, t(`fence.p.${code}`, { name, n: is, is: length(Math.round(is)), lo: length(sizesOf(fence).maxGap) }), [fence.guid]);
   }
 
   if (terrain) {

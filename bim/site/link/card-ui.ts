@@ -108,7 +108,7 @@ export function linkCard(app: HalvynContext, { now, update, ask, setAuto, openPa
     body.replaceChildren(
       h('p', { class: 'muted' }, t('sl.b.taken', { app: civil, rev: book.meta.rev }), news && ` ${t('sl.b.news', { rev: news.pkg.rev })}`),
       list,
-      outlined && h('small', { class: 'muted' }, t('sl.b.dashed', { app: civil })),
+      outlined ? h('small', { class: 'muted' }, t('sl.b.dashed', { app: civil })) : '',
       h('label', null, auto, t('sl.b.auto')),
       h(
         'footer', null,

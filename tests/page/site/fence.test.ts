@@ -29,6 +29,13 @@ test('a fence on a slope', async () => {
   await click(-8000, 4500);
   await page.getByText('Gate 1, width').waitFor();
 
+  // in steps, it leaves gaps under it on so steep a slope
+  await page.getByRole('combobox', { name: 'On a slope', exact: true }).selectOption('stepped');
+  await page.getByText('Gap of').waitFor();
+  await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text))).toContainEqual(expect.stringMatching(/^Under Fence is a gap/));
+  await app.look('fence-gap');
+  await press('Control+z');
+
   // the western piece bows out
   await app.drag([-8000, 3000], [-11_000, 3000]);
   const record = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.selectedKeys().length);
