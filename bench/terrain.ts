@@ -1,11 +1,16 @@
-/// The ground of a large site: a million surveyed points against the bare triangulator, and the cut and
-/// fill of a brush stroke on it against the same on a hundredth of the points.
+/// The ground of a large site: a million surveyed points against the bare triangulator, the cut and fill of a brush stroke
+/// on it against the same on a hundredth of the points, and whole strokes in a model, file and all.
 
 import Delaunator from 'delaunator';
-import { buildSurface, cutFill, type Surface } from '../engines/terrain';
+import { emptyBuilding } from '../bim/building/sample-building';
+import * as IfcEngine from '../bim/ifc/engine';
+import { groundSurface, placeTerrain, readTerrain, shapeTerrain } from '../bim/site/terrain/terrain';
+import { ifcText } from '../bim/write/sample-model';
+import { ModelWriter } from '../bim/write/writer';
+import { brushed, buildSurface, cutFill, refined, type Surface } from '../engines/terrain';
 import { timed } from './tools/timed';
 
-export default function terrainSpeeds(): Record<string, number> {
+export default async function terrainSpeeds(): Promise<Record<string, number>> {
   const [many, few] = [survey(1000), survey(100)];
   const plan = Float64Array.from({ length: (many.length / 3) * 2 }, (_, i) => many[3 * (i >> 1) + (i & 1)]);
   const bare = timed(() => new Delaunator(plan), 3);
@@ -20,6 +25,42 @@ export default function terrainSpeeds(): Record<string, number> {
     'a million surveyed points against the bare triangulator': built / bare,
     'cut and fill of a stroke on a million points, ms': large,
     'the same against one on ten thousand points': large / small,
+    ...(await strokes()),
+  };
+}
+
+async function model() {
+  const api = new IfcEngine.IfcAPI();
+  await api.Init();
+  const mid = api.OpenModel(new TextEncoder().encode(ifcText(emptyBuilding(), 'IFC4')));
+  const handle = { W: IfcEngine, api, mid };
+  return { handle, w: () => new ModelWriter(IfcEngine, api, mid) };
+}
+
+/// Raises spots beside each other with the brush, on much and on little ground.
+async function strokes(): Promise<Record<string, number>> {
+  const times = [];
+  const written = [];
+  for (const side of [500, 100]) {
+    const { handle, w } = await model();
+    placeTerrain({ points: survey(side) })(handle);
+    let best = Infinity;
+    for (let i = 0; i < 12; i++) {
+      const start = performance.now();
+      const terrain = readTerrain(w())!;
+      const dabs: [number, number][] = [[30_000 + 1000 * i, 40_000]];
+      const surface = refined(groundSurface(terrain), dabs, 3000, 600);
+      const heights = brushed(surface, { mode: 'raise', dabs, r: 3000, amount: 300, z: 0, z2: 0 }, () => false);
+      const { journal } = shapeTerrain(terrain.guid, { surface, edits: [...heights].map(([at, z]) => ({ i: at, z })) })(handle);
+      best = Math.min(best, performance.now() - start);
+      if (i === 11) written.push(journal.created.reduce((sum, id) => sum + JSON.stringify(w().file.params(id)).length, 0));
+    }
+    times.push(best);
+  }
+  return {
+    'a brush stroke on 250,000 points in a model, ms': times[0],
+    'the same against one on 10,000 points': times[0] / times[1],
+    'what it writes into the file, against one on 10,000 points': written[0] / written[1],
   };
 }
 

@@ -104,6 +104,7 @@ function means(surface: Surface, triangles: readonly number[], heightOf: (v: num
   return new Map([...sums].map(([v, [sum, count]]) => [v, sum / count]));
 }
 
+const tidy = (value: number) => Math.round(value * 1e4) / 1e4;
 const FLAT = 1; // mm by which the ground may bend at an edge that need not stay
 
 /// The surface with points no further apart than a spacing under some dabs, or the same one where it has them.
@@ -167,7 +168,8 @@ export function refined(surface: Surface, dabs: readonly Point[], radius: number
       }
     }
   }
-  return added.length ? relaid(surface, area, added, edges, own) : surface;
+  // as they are kept
+  return added.length ? relaid(surface, area, added.map((p): Corner => [tidy(p[0]), tidy(p[1]), tidy(p[2])]), edges, own) : surface;
 }
 
 /// Whether two triangles lie in different planes.

@@ -26,7 +26,8 @@ export function buildSurface(points: ArrayLike<number>, { faces, lines = [], max
   const mesh = Mesh.over(X, Y);
   for (const line of lines) for (let i = 1; i < line.length; i++) mesh.constrain(line[i - 1], line[i]);
   if (lines.length) mesh.legalizeAll();
-  if (maxEdge === undefined) return new Surface(X, Y, Z, mesh.tri, ox, oy);
+  // as they are read again from a list: without any that has no area
+  if (maxEdge === undefined) return new Surface(X, Y, Z, facesOf(X, Y, mesh.tri), ox, oy);
   const keep = new Uint8Array(mesh.tri.length / 3).fill(1);
   mesh.peel(keep, maxEdge);
   return new Surface(X, Y, Z, mesh.tri.filter((_, e) => keep[Math.floor(e / 3)]), ox, oy);
@@ -106,17 +107,10 @@ function crossings(flat: readonly number[], rows: readonly (readonly number[])[]
 /// Lays the area of some triangles anew, with further points (in project coordinates) and along given edges. Numbers of
 /// vertices count the surface's own first and the added ones after them.
 export function relaid(surface: Surface, area: ReadonlySet<number>, added: readonly Corner[], edges: readonly (readonly [number, number])[], also: Iterable<number> = []): Surface {
-  const { ox, oy, tris } = surface;
+  const { tris } = surface;
   const before = surface.X.length;
-  const grown = (list: Float64Array, of: (corner: Corner) => number) => {
-    const out = new Float64Array(before + added.length);
-    out.set(list);
-    added.forEach((corner, i) => (out[before + i] = of(corner)));
-    return out;
-  };
-  const X = grown(surface.X, ([x]) => x - ox);
-  const Y = grown(surface.Y, ([, y]) => y - oy);
-  const Z = grown(surface.Z, ([, , z]) => z);
+  const flat = added.flat();
+  const [x, y] = [0, 1].map((axis) => (v: number) => (v < before ? surface.corner(v)[axis] : flat[3 * (v - before) + axis]));
 
   // the border of the area stays an edge, so that the triangles beside it fit on
   const sides = new Map<number, [number, number]>();
@@ -130,19 +124,22 @@ export function relaid(surface: Surface, area: ReadonlySet<number>, added: reado
   const all = [...sides.values(), ...edges];
   const numbers = [...new Set([...all.flat(), ...also, ...added.map((_, i) => before + i)])];
   const local = new Map(numbers.map((v, i) => [v, i]));
-  const mesh = Mesh.over(Float64Array.from(numbers, (v) => X[v]), Float64Array.from(numbers, (v) => Y[v]));
+  const mesh = Mesh.over(Float64Array.from(numbers, (v) => x(v) - surface.ox), Float64Array.from(numbers, (v) => y(v) - surface.oy));
   for (const [a, b] of all) mesh.constrain(local.get(a)!, local.get(b)!);
   mesh.legalizeAll();
 
   const laid: number[] = [];
   for (let t = 0; t < mesh.tri.length; t += 3) {
     const [a, b, c] = [numbers[mesh.tri[t]], numbers[mesh.tri[t + 1]], numbers[mesh.tri[t + 2]]];
-    const under = surface.triangleAt((X[a] + X[b] + X[c]) / 3 + ox, (Y[a] + Y[b] + Y[c]) / 3 + oy);
+    const under = surface.triangleAt((x(a) + x(b) + x(c)) / 3, (y(a) + y(b) + y(c)) / 3);
     if (under >= 0 && area.has(under)) laid.push(a, b, c);
   }
-  const kept = tris.filter((_, e) => !area.has(Math.floor(e / 3)));
-  const whole = new Uint32Array(kept.length + laid.length);
-  whole.set(kept);
-  whole.set(laid, kept.length);
-  return new Surface(X, Y, Z, whole, ox, oy);
+  // the new ones take the numbers of the old ones; what is left of those, the last ones take
+  const free = [...area].sort((a, b) => a - b);
+  const count = surface.nT + laid.length / 3 - free.length;
+  const patch: number[] = [];
+  for (let i = 0; i < laid.length; i += 3) patch.push(i / 3 < free.length ? free[i / 3] : surface.nT + i / 3 - free.length, laid[i], laid[i + 1], laid[i + 2]);
+  const open = free.slice(laid.length / 3).filter((t) => t < count);
+  for (let t = count; t < surface.nT && open.length; t++) if (!area.has(t)) patch.push(open.pop()!, tris[3 * t], tris[3 * t + 1], tris[3 * t + 2]);
+  return surface.patched(flat, count, patch);
 }

@@ -1,6 +1,7 @@
 /// The ground as a triangulated surface: made from surveyed points and breaklines, graded to building pads, shaped by
 /// hand, cut into contours, and measured. Lengths are millimetres wherever a figure has a unit.
 
+export { borderOf, undersideOf, type Edge } from './border';
 export { brushed, dabsAlong, near, refined, type BrushMode, type Stroke } from './brush';
 export { buildSurface, joinLines, relaid } from './build';
 export { contourLevels, contours, type Contour } from './contours';

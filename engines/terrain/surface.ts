@@ -33,12 +33,24 @@ interface Cells {
   list: Uint32Array;
 }
 
+/// How a surface came from another one: the triangles, by number, that are others than before. Steps hold no surface, so
+/// that old ones can go.
+interface Step {
+  before: Step | null;
+  depth: number;
+  changed: readonly number[];
+}
+
 const ON = 1e-9; // share of a triangle by which a point may lie outside
 
 export class Surface {
   readonly nT: number;
   private known: Stats | null = null;
+  private low: number | null = null;
   private cells: Cells | null = null;
+  /// Triangles that came to cells after these were made.
+  private later: ReadonlyMap<number, readonly number[]> = new Map();
+  private step: Step = { before: null, depth: 0, changed: [] };
 
   constructor(
     readonly X: Float64Array,
@@ -53,15 +65,114 @@ export class Surface {
 
   /// The same triangles with other heights.
   raised(Z: Float64Array): Surface {
-    const other = new Surface(this.X, this.Y, Z, this.tris, this.ox, this.oy);
-    other.cells = this.index();
+    const moved: number[] = [];
+    for (let v = 0; v < Z.length; v++) if (Z[v] !== this.Z[v]) moved.push(v);
+    return this.followed(new Surface(this.X, this.Y, Z, this.tris, this.ox, this.oy), this.touching(moved));
+  }
+
+  /// The triangles that have one of some vertices.
+  touching(vertices: readonly number[]): number[] {
+    const { X, Y, ox, oy, tris } = this;
+    const found = new Set<number>();
+    if (vertices.length > X.length / 20) {
+      const wanted = new Uint8Array(X.length);
+      for (const v of vertices) wanted[v] = 1;
+      for (let i = 0; i < tris.length; i++) if (wanted[tris[i]]) found.add(Math.floor(i / 3));
+      return [...found];
+    }
+    for (const v of vertices) {
+      const [x, y] = [X[v] + ox, Y[v] + oy];
+      for (const t of this.trianglesIn(x, y, x, y)) if (tris[3 * t] === v || tris[3 * t + 1] === v || tris[3 * t + 2] === v) found.add(t);
+    }
+    return [...found];
+  }
+
+  /// The surface with further vertices, and with some of its triangles laid otherwise: four numbers each, that of the
+  /// triangle and its corners. `count` is how many there are in the end; those beyond are gone.
+  patched(added: ArrayLike<number>, count: number, laid: ArrayLike<number>): Surface {
+    const { ox, oy } = this;
+    const before = this.X.length;
+    const grown = (list: Float64Array, axis: number, off: number) => {
+      if (!added.length) return list;
+      const out = new Float64Array(before + added.length / 3);
+      out.set(list);
+      for (let i = axis, at = before; i < added.length; i += 3) out[at++] = added[i] - off;
+      return out;
+    };
+    const tris = new Uint32Array(count * 3);
+    tris.set(count < this.nT ? this.tris.subarray(0, count * 3) : this.tris);
+    const changed: number[] = [];
+    for (let i = 0; i + 3 < laid.length; i += 4) {
+      changed.push(laid[i]);
+      tris.set([laid[i + 1], laid[i + 2], laid[i + 3]], laid[i] * 3);
+    }
+    for (let t = count; t < this.nT; t++) changed.push(t);
+    return this.followed(new Surface(grown(this.X, 0, ox), grown(this.Y, 1, oy), grown(this.Z, 2, 0), tris, ox, oy), changed);
+  }
+
+  /// Lets a surface made of this one know what it shares with it.
+  private followed(other: Surface, changed: readonly number[]): Surface {
+    other.step = { before: this.step, depth: this.step.depth + 1, changed };
+    if (this.low !== null) {
+      const now = other.lowestOf(changed);
+      if (now <= this.low) other.low = now;
+      else if (this.lowestOf(changed) > this.low) other.low = this.low;
+    }
+    if (!this.cells || changed.length > other.nT / 4) return other;
+    other.cells = this.cells;
+    other.later = this.later;
+    if (other.tris === this.tris) return other;
+    const later = new Map(this.later);
+    const fresh = new Map<number, number[]>();
+    for (const t of changed) {
+      if (t >= other.nT) continue;
+      eachCell(this.cells, other, t, (cell) => {
+        const own = fresh.get(cell);
+        if (own) own.push(t);
+        else fresh.set(cell, [t]);
+      });
+    }
+    const again = new Set(changed);
+    for (const [cell, own] of fresh) later.set(cell, [...(later.get(cell) ?? []).filter((t) => !again.has(t)), ...own]);
+    other.later = later;
     return other;
+  }
+
+  /// The numbers of the triangles that are not the same here and in another surface; null when neither was made of what
+  /// the other one was made of.
+  unlike(other: Surface): Set<number> | null {
+    const found = new Set<number>();
+    let [own, its]: (Step | null)[] = [this.step, other.step];
+    while (own !== its) {
+      if (!own || !its) return null;
+      const later: Step = own.depth >= its.depth ? own : its;
+      for (const t of later.changed) found.add(t);
+      if (later === own) own = later.before;
+      else its = later.before;
+    }
+    return found;
   }
 
   usedVertices(): Uint8Array {
     const used = new Uint8Array(this.X.length);
     for (const v of this.tris) used[v] = 1;
     return used;
+  }
+
+  /// The least height of its triangles.
+  lowest(): number {
+    if (this.low !== null) return this.low;
+    const { Z, tris } = this;
+    let low = Infinity;
+    for (let i = 0; i < tris.length; i++) if (Z[tris[i]] < low) low = Z[tris[i]];
+    return (this.low = low);
+  }
+
+  private lowestOf(triangles: readonly number[]): number {
+    const { Z, tris, nT } = this;
+    let low = Infinity;
+    for (const t of triangles) if (t < nT) low = Math.min(low, Z[tris[3 * t]], Z[tris[3 * t + 1]], Z[tris[3 * t + 2]]);
+    return low;
   }
 
   stats(): Stats {
@@ -195,7 +306,7 @@ export class Surface {
     if (!(i >= 0 && j >= 0 && i < wide && j < high)) return -1;
     const cell = j * wide + i;
     for (let at = start[cell]; at < start[cell + 1]; at++) if (this.shares(list[at], px, py)) return list[at];
-    return -1;
+    return this.later.get(cell)?.find((t) => this.shares(t, px, py)) ?? -1;
   }
 
   elevationAt(px: number, py: number): number | null {
@@ -221,18 +332,27 @@ export class Surface {
   }
 
   private shares(t: number, px: number, py: number): boolean {
+    if (t >= this.nT) return false; // a cell may still name one that is gone
     const [u, v, w] = this.weights(t, px, py);
     return u >= -ON && v >= -ON && w >= -ON;
   }
 
-  /// The triangles whose boxes may touch a box.
+  /// The triangles whose boxes touch a box.
   trianglesIn(x0: number, y0: number, x1: number, y1: number): number[] {
+    const { X, Y, ox, oy, tris, nT, later } = this;
     const { x, y, size, wide, high, start, list } = this.index();
     const found = new Set<number>();
     const from = (value: number, most: number) => Math.min(most - 1, Math.max(0, Math.floor(value / size)));
-    for (let j = from(y0 - this.oy - y, high); j <= from(y1 - this.oy - y, high); j++) {
-      for (let i = from(x0 - this.ox - x, wide); i <= from(x1 - this.ox - x, wide); i++) {
-        for (let at = start[j * wide + i]; at < start[j * wide + i + 1]; at++) found.add(list[at]);
+    const add = (t: number) => {
+      if (t >= nT) return;
+      const [a, b, c] = [tris[3 * t], tris[3 * t + 1], tris[3 * t + 2]];
+      if (Math.max(X[a], X[b], X[c]) + ox >= x0 && Math.min(X[a], X[b], X[c]) + ox <= x1 && Math.max(Y[a], Y[b], Y[c]) + oy >= y0 && Math.min(Y[a], Y[b], Y[c]) + oy <= y1) found.add(t);
+    };
+    for (let j = from(y0 - oy - y, high); j <= from(y1 - oy - y, high); j++) {
+      for (let i = from(x0 - ox - x, wide); i <= from(x1 - ox - x, wide); i++) {
+        const cell = j * wide + i;
+        for (let at = start[cell]; at < start[cell + 1]; at++) add(list[at]);
+        later.get(cell)?.forEach(add);
       }
     }
     return [...found];
@@ -252,22 +372,26 @@ export class Surface {
     const size = Math.max(Math.sqrt(((x1 - x0) * (y1 - y0)) / Math.max(1, nT / 2)), Math.max(x1 - x0, y1 - y0) / 4000, 1e-6);
     const [wide, high] = [Math.floor((x1 - x0) / size) + 1, Math.floor((y1 - y0) / size) + 1];
     const start = new Uint32Array(wide * high + 1);
+    const grid = { x: x0, y: y0, size, wide, high };
     const each = (use: (cell: number, t: number) => void) => {
-      for (let t = 0; t < nT; t++) {
-        const [a, b, c] = [tris[3 * t], tris[3 * t + 1], tris[3 * t + 2]];
-        const i1 = Math.floor((Math.max(X[a], X[b], X[c]) - x0) / size);
-        const j1 = Math.floor((Math.max(Y[a], Y[b], Y[c]) - y0) / size);
-        const i0 = Math.floor((Math.min(X[a], X[b], X[c]) - x0) / size);
-        for (let j = Math.floor((Math.min(Y[a], Y[b], Y[c]) - y0) / size); j <= j1; j++) for (let i = i0; i <= i1; i++) use(j * wide + i, t);
-      }
+      for (let t = 0; t < nT; t++) eachCell(grid, this, t, (cell) => use(cell, t));
     };
     each((cell) => void start[cell + 1]++);
     for (let cell = 0; cell < wide * high; cell++) start[cell + 1] += start[cell];
     const list = new Uint32Array(start[wide * high]);
     const filled = start.slice();
     each((cell, t) => void (list[filled[cell]++] = t));
-    return (this.cells = { x: x0, y: y0, size, wide, high, start, list });
+    return (this.cells = { ...grid, start, list });
   }
+}
+
+/// The cells that a triangle's box touches.
+function eachCell({ x, y, size, wide, high }: Omit<Cells, 'start' | 'list'>, { X, Y, tris }: Surface, t: number, use: (cell: number) => void): void {
+  const [a, b, c] = [tris[3 * t], tris[3 * t + 1], tris[3 * t + 2]];
+  const [i0, j0] = [Math.max(0, Math.floor((Math.min(X[a], X[b], X[c]) - x) / size)), Math.max(0, Math.floor((Math.min(Y[a], Y[b], Y[c]) - y) / size))];
+  const i1 = Math.min(wide - 1, Math.floor((Math.max(X[a], X[b], X[c]) - x) / size));
+  const j1 = Math.min(high - 1, Math.floor((Math.max(Y[a], Y[b], Y[c]) - y) / size));
+  for (let j = j0; j <= j1; j++) for (let i = i0; i <= i1; i++) use(j * wide + i);
 }
 
 function bandIndex(levels: readonly number[], z: number): number {

@@ -45,6 +45,11 @@ export function cutFill(existing: Surface, finished: Surface, cell = 250): CutFi
 
 /// The triangles of one surface that another one, made from the same first points, does not have.
 function* differing(one: Surface, other: Surface): Iterable<number> {
+  const known = other.unlike(one);
+  if (known) {
+    for (const t of known) if (t < other.nT) yield t;
+    return;
+  }
   const shared = Math.min(one.X.length, other.X.length);
   const moved = new Uint8Array(other.X.length).fill(1, shared);
   for (let v = 0; v < shared; v++) {
@@ -62,11 +67,11 @@ function* differing(one: Surface, other: Surface): Iterable<number> {
     const at = corners.indexOf(Math.min(...corners));
     return [corners[at] * 4294967296 + corners[(at + 1) % 3], corners[(at + 2) % 3]];
   };
-  const known = new Map<number, number>();
-  for (let t = 0; t < one.nT; t++) known.set(...keyed(one, t));
+  const thirds = new Map<number, number>();
+  for (let t = 0; t < one.nT; t++) thirds.set(...keyed(one, t));
   for (let t = 0; t < other.nT; t++) {
     const [key, third] = keyed(other, t);
-    if (!still(other.tris, t) || known.get(key) !== third) yield t;
+    if (!still(other.tris, t) || thirds.get(key) !== third) yield t;
   }
 }
 

@@ -195,3 +195,14 @@ ${product(40, 'IFCOPENINGELEMENT', '#20', '$,$')} #50=IFCBEAM('x',$,$,$,$,#10,$,
     expect(geo.products({ types: ['IFCELEMENT'], exclude: [] })).toEqual([31, 33, 35, 37, 41]);
   });
 });
+
+it('pieces of one product round the corners that they share alike, however far apart their middles are', () => {
+  // two triangles of a hillside with a side in common, the second one large
+  const geo = new Geometry(ifcFile(`${COMMON}
+#10=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(1.1,7.3,.123),(-3.,9.7,.457)),$); #11=IFCTRIANGULATEDFACESET(#10,$,$,((1,2,3)),$);
+#12=IFCCARTESIANPOINTLIST3D(((1.1,7.3,.123),(411.3,300.7,1.),(-3.,9.7,.457)),$); #13=IFCTRIANGULATEDFACESET(#12,$,$,((1,2,3)),$);
+#14=IFCSHAPEREPRESENTATION($,'Body','Tessellation',(#11,#13)); #15=IFCPRODUCTDEFINITIONSHAPE($,$,(#14)); #16=IFCLOCALPLACEMENT($,#2);
+#17=IFCGEOGRAPHICELEMENT('a',$,$,$,$,#16,#15,$,$);`));
+  const [near, far] = drawn(geo, 17).map(({ pos }) => Array.from({ length: pos.length / 3 }, (_, i) => pos.slice(3 * i, 3 * i + 3).join()));
+  expect(near.filter((corner) => far.includes(corner))).toHaveLength(2);
+});

@@ -167,12 +167,12 @@ export class Geometry {
     const world = g.placement(g.r(pid, 'ObjectPlacement'));
     const cutters = this.openings(pid, world);
     let ofProduct: Colour | undefined | null = null;
-    const out: GeoPiece[] = [];
+    const parts: (GeoPiece | { mesh: Mesh; color: Colour })[] = [];
     for (const piece of raw) {
       if (!piece.color && ofProduct === null) ofProduct = this.st.productColor(pid);
       const color = piece.color ?? ofProduct ?? Styles.DEFAULT;
       if (piece.geomId !== undefined && !cutters) {
-        out.push({ geomId: piece.geomId, matrix: mul(world, piece.matrix), color });
+        parts.push({ geomId: piece.geomId, matrix: mul(world, piece.matrix), color });
         continue;
       }
       let mesh = this.own(piece);
@@ -180,11 +180,16 @@ export class Geometry {
         mesh = subtractAll(mesh, cutters, g);
         if (mesh.isEmpty) g.note('An element lies wholly inside its own openings and is cut away (as the file says)');
       }
-      if (mesh.isEmpty) continue;
-      const centre = moveToCentre(mesh);
-      out.push({ geomId: this.keep(mesh), matrix: mul(world, translation(...centre)), color });
+      if (!mesh.isEmpty) parts.push({ mesh, color });
     }
-    return out;
+    // about one centre: what two of them have in common is rounded alike, and they still close
+    const centre = centreOf(parts.flatMap((part) => ('mesh' in part ? [part.mesh] : [])));
+    const matrix = mul(world, translation(...centre));
+    return parts.map((part) => {
+      if (!('mesh' in part)) return part;
+      moveBack(part.mesh, centre);
+      return { geomId: this.keep(part.mesh), matrix, color: part.color };
+    });
   }
 
   /// An item piece's mesh in the product's frame, free to change.
@@ -369,18 +374,32 @@ function copyTriangle({ pos, nrm, idx }: Mesh, triangle: number, to: Mesh): void
 
 /// Moves a mesh's centre to the origin and gives where it was.
 function moveToCentre(mesh: Mesh): Vec3 {
-  const b = mesh.bounds;
-  if (!b) return [0, 0, 0];
+  const centre = centreOf([mesh]);
+  moveBack(mesh, centre);
+  return centre;
+}
+
+function centreOf(meshes: readonly Mesh[]): Vec3 {
+  const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
+  for (const { bounds } of meshes) {
+    if (!bounds) continue;
+    for (let k = 0; k < 3; k++) {
+      min[k] = Math.min(min[k], bounds.min[k]);
+      max[k] = Math.max(max[k], bounds.max[k]);
+    }
+  }
+  if (min[0] > max[0]) return [0, 0, 0];
   // one such point would make the whole model too small to be seen
-  if (!b.min.every((low, k) => b.max[k] - low < MOST_WIDE)) throw new Error('A shape is out of all measure');
-  const [x, y, z] = [(b.min[0] + b.max[0]) / 2, (b.min[1] + b.max[1]) / 2, (b.min[2] + b.max[2]) / 2];
-  const { pos } = mesh;
+  if (!min.every((low, k) => max[k] - low < MOST_WIDE)) throw new Error('A shape is out of all measure');
+  return [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2, (min[2] + max[2]) / 2];
+}
+
+function moveBack({ pos }: Mesh, [x, y, z]: Vec3): void {
   for (let k = 0; k < pos.length; k += 3) {
     pos[k] -= x;
     pos[k + 1] -= y;
     pos[k + 2] -= z;
   }
-  return [x, y, z];
 }
 
 /// Whether a matrix turns, moves and scales alike in all directions, without mirroring.

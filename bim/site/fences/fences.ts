@@ -9,8 +9,9 @@ import { ownSet } from '../../write/own-sets';
 import type { Row } from '../../write/line-writer';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
-import { groundAt, onGround, setGroundBody, siteMap } from '../terrain/terrain';
-import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fenceParts, fenceProblems, gatesKept, layFence, piecesOf, type Fence, type FenceProblem, type FenceSizes } from './fence-layout';
+import { setGroundBody, siteMap } from '../terrain/ground-body';
+import { groundAt, onGround } from '../terrain/terrain';
+import { boardsOf, FENCE_DEFAULTS, FENCE_SLOPES, FENCE_STYLES, fenceParts, fenceProblems, gatesKept, layFence, lineOf, piecesOf, type Fence, type FenceProblem, type FenceSizes } from './fence-layout';
 
 export const FENCE_PSET = 'Orvane_Fence';
 const WOOD = [0.58, 0.5, 0.41];
@@ -170,6 +171,6 @@ export const removeFences = (guids: readonly string[]) =>
     return { id: null, ids: [] };
   });
 
-onGround.push((w) => {
-  for (const fence of readFences(w)) writeFence(w, fence.id, fence);
+onGround.push((w, touches) => {
+  for (const fence of readFences(w)) if (touches(piecesOf(fence).flatMap(lineOf))) writeFence(w, fence.id, fence);
 });

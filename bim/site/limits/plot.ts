@@ -11,7 +11,7 @@ import { op } from '../../write/operation';
 import { fieldRows, flag, length, ownSet, points, readFields, text } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith, siteOf } from '../terrain/marked';
-import { siteMap } from '../terrain/terrain';
+import { siteMap } from '../terrain/ground-body';
 import { buildingLine } from './building-line';
 
 export const PLOT_PSET = 'Orvane_Site';

@@ -8,7 +8,7 @@ import { op } from '../../write/operation';
 import { choice, fieldRows, flag, label, length, ownSet, points, readFields, text } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
-import { siteMap } from '../terrain/terrain';
+import { siteMap } from '../terrain/ground-body';
 import { PASSES, runsThrough } from './building-line';
 import { ensureSite, fromSite, LINE_PSET, moved } from './plot';
 

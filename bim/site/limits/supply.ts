@@ -9,7 +9,7 @@ import { op } from '../../write/operation';
 import { choice, fieldRows, label, length, ownSet, points, readFields, real, text, type ValuesOf } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
-import { siteMap } from '../terrain/terrain';
+import { siteMap } from '../terrain/ground-body';
 
 export const FLOOD_PSET = 'Orvane_FloodLevel';
 export const UTILITY_PSET = 'Orvane_UtilityConnection';

@@ -69,9 +69,8 @@ export function brushTool(app: HalvynContext, kit: () => DrawKit, ground: Ground
     const held = lockedBy(w, terrain, before);
     const heights = brushed(surface, { ...settings, dabs }, (v) => held(surface.X[v] + surface.ox, surface.Y[v] + surface.oy));
     if (!heights.size) return status(t('res.br.none'), true);
-    const added = Array.from({ length: surface.X.length - before.X.length }, (_, i) => surface.corner(before.X.length + i)).flat();
     const edits = [...heights].map(([i, z]) => ({ i, z }));
-    if (!commit(shapeTerrain(terrain.guid, { added, faces: added.length ? [...surface.tris] : null, edits }), { label: t('res.brush'), verb: t('model.verb.changed') })) return undefined;
+    if (!commit(shapeTerrain(terrain.guid, { surface, edits }), { label: t('res.brush'), verb: t('model.verb.changed') })) return undefined;
     const triangles = new Set(covered.flatMap(([x, y]) => near(surface, x, y, 2 * r).triangles));
     const { cut, fill } = strokeCutFill(surface, (v) => heights.get(v) ?? surface.Z[v], triangles);
     total.cut += cut / 1e9;

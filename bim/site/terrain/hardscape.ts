@@ -11,7 +11,8 @@ import { op, type OpResult } from '../../write/operation';
 import { choice, fieldRows, identifier, ownSet, points, readFields, size } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, HARD_PSET, markedWith } from './marked';
-import { closedBody, finishedSurface, onGround, readTerrain, setGroundBody } from './terrain';
+import { closedBody, setGroundBody } from './ground-body';
+import { finishedSurface, onGround, readTerrain } from './terrain';
 
 export const HARD_KINDS = ['walk', 'drive', 'terrace', 'steps', 'gravel'] as const;
 export type HardKind = (typeof HARD_KINDS)[number];
@@ -138,8 +139,8 @@ export const removeHardscape = (guids: readonly string[]) =>
     return { id: null, ids: [] };
   });
 
-onGround.push((w) => {
-  const all = readHardscape(w);
+onGround.push((w, touches) => {
+  const all = readHardscape(w).filter(({ points }) => touches(points));
   const ground = all.length ? groundOf(w) : null;
   for (const each of all) writeHardscape(w, each, ground);
 });

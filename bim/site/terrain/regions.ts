@@ -9,7 +9,8 @@ import { choice, fieldRows, identifier, label, length, ownSet, points, readField
 import { quantity } from '../../write/quantities';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith, needsGround, REGION_PSET, REGION_QTO } from './marked';
-import { closedBody, finishedSurface, onGround, readTerrain, setGroundBody } from './terrain';
+import { closedBody, setGroundBody } from './ground-body';
+import { finishedSurface, onGround, readTerrain } from './terrain';
 
 export const REGION_KINDS = ['lawn', 'planting', 'water', 'sand', 'play', 'other'] as const;
 export type RegionKind = (typeof REGION_KINDS)[number];
@@ -117,6 +118,6 @@ export const removeRegions = (guids: readonly string[]) =>
     return { id: null, ids: [] };
   });
 
-onGround.push((w) => {
-  for (const region of readRegions(w)) layRegion(w, region);
+onGround.push((w, touches) => {
+  for (const region of readRegions(w)) if (touches(region.points)) layRegion(w, region);
 });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Point } from '../../../base/plane';
+import { brushed, buildSurface, refined } from '../../../engines/terrain';
 import { openBuilding } from '../../building/sample-building';
 import { changeWall, drawWalls } from '../../walls/wall-ops';
 import { readWalls } from '../../walls/wall-model';
@@ -7,7 +8,9 @@ import { changeHardscape, placeHardscape, readHardscape } from './hardscape';
 import { changePad, placePad } from './pad-ops';
 import { offsetOut, readPads } from './pads';
 import { placeRegion, readRegions, rgQuantities } from './regions';
-import { clearShaping, groundLookup, placeTerrain, readTerrain, removeTerrain, shapeTerrain } from './terrain';
+import * as IfcEngine from '../../ifc/engine';
+import { ModelWriter } from '../../write/writer';
+import { clearShaping, groundLookup, groundSurface, placeTerrain, readTerrain, removeTerrain, shapeTerrain } from './terrain';
 
 /// A slope of 1 in 10 towards the south, a point every 2 m.
 const slope = Array.from({ length: 31 * 31 }, (_, i) => [(i % 31) * 2000 - 20_000, Math.floor(i / 31) * 2000 - 20_000]).flatMap(([x, y]) => [x, y, y / 10]);
@@ -71,7 +74,7 @@ test('the brush, the way back, and taking the ground away with all that is on it
   const { guid } = readTerrain(w())!;
   commit(shapeTerrain(guid, { edits: [{ i: 4, z: 900 }, { i: 5, z: 7 }, { i: 0.5, z: 7 }, { i: 1, z: NaN }] }));
   expect([height(20_000, 20_000), [...readTerrain(w())!.brush!.edits]]).toEqual([900, [[4, 900]]]);
-  expect(() => commit(shapeTerrain(guid, { added: [0, 0, 0], edits: [] }))).toThrow('res.err.surface');
+  expect(() => commit(shapeTerrain(guid, { surface: buildSurface(slope), edits: [] }))).toThrow('res.err.surface');
   editor.undo();
   expect(height(20_000, 20_000)).toBe(100);
   editor.redo();
@@ -96,6 +99,63 @@ test('the brush, the way back, and taking the ground away with all that is on it
   expect([w().index.ofType('IFCGEOGRAPHICELEMENT').length, readHardscape(w()).length]).toEqual([0, 0]);
   editor.undo();
   expect([readPads(w()).length, readHardscape(w()).length, readRegions(w()).length, height(5000, 4000)]).toEqual([1, 1, 1, 300]);
+});
+
+/// Every edge of a body that may be in several pieces runs once each way, where its corners lie.
+function closes(w: ModelWriter, id: number): boolean {
+  const edges = new Map<string, number>();
+  for (const item of w.bodyItemsOf(id)) {
+    const points = (w.read.a(w.read.r(item, 'Coordinates'), 'CoordList') as number[][]).map((p) => p.join());
+    for (const face of w.read.a(item, 'CoordIndex') as number[][]) {
+      face.forEach((v, i) => {
+        const [a, b] = [points[v - 1], points[face[(i + 1) % 3] - 1]];
+        const [key, way] = a < b ? [`${a} ${b}`, 1] : [`${b} ${a}`, -1];
+        edges.set(key, (edges.get(key) ?? 0) + way);
+      });
+    }
+  }
+  return [...edges.values()].every((sum) => sum === 0);
+}
+
+test('a stroke on large ground writes the tiles that it touches, and the body stays closed', async () => {
+  const { editor, w } = await openBuilding([0]);
+  const points = Array.from({ length: 120 * 120 }, (_, i) => [(i % 120) * 1000, Math.floor(i / 120) * 1000]).flatMap(([x, y]) => [x, y, x / 10 + 300 * Math.sin(y / 5000)]);
+  editor.modelChange(placeTerrain({ points }));
+  const raise = (to: { change: (operation: ReturnType<typeof shapeTerrain>) => unknown; w: () => ModelWriter }, x: number, y: number) => {
+    const terrain = readTerrain(to.w())!;
+    const surface = refined(groundSurface(terrain), [[x, y]], 2500, 500);
+    const heights = brushed(surface, { mode: 'raise', dabs: [[x, y]], r: 2500, amount: 800, z: 0, z2: 0 }, () => false);
+    to.change(shapeTerrain(terrain.guid, { surface, edits: [...heights].map(([i, z]) => ({ i, z })) }));
+  };
+  const here = { change: (operation: ReturnType<typeof shapeTerrain>) => editor.modelChange(operation), w };
+  const { id } = readTerrain(w())!;
+  const height = (x: number, y: number) => Math.round(groundLookup(w(), null)!([x, y])!);
+  const tiles = w().bodyItemsOf(id);
+  expect([tiles.length > 4, closes(w(), id)]).toEqual([true, true]);
+
+  raise(here, 30_000, 30_000);
+  raise(here, 31_000, 30_000);
+  raise(here, 119_000, 20_000); // at the edge, whose sides rise with it
+  const now = w().bodyItemsOf(id);
+  expect([now.filter((item) => !tiles.includes(item)).length < tiles.length / 2, closes(w(), id)]).toEqual([true, true]);
+  const shaped = [height(30_500, 30_000), height(119_000, 20_000)];
+  expect(shaped[0] - 3050 - 300 * Math.sin(6)).toBeGreaterThan(1000);
+  editor.undo();
+  expect([height(30_500, 30_000), height(119_000, 20_000)]).toEqual([shaped[0], Math.round(11_900 + 300 * Math.sin(4))]);
+  editor.redo();
+
+  // in another session it goes on where it stands
+  const { api, mid } = editor;
+  const again = new IfcEngine.IfcAPI();
+  await again.Init({ booleanKernel: false });
+  const opened = again.OpenModel(api.file(mid!).save());
+  const other = { w: () => new ModelWriter(IfcEngine, again, opened), change: (operation: ReturnType<typeof shapeTerrain>) => operation({ W: IfcEngine, api: again, mid: opened }) };
+  expect(Math.round(groundLookup(other.w(), null)!([30_500, 30_000])!)).toBe(shaped[0]);
+  const before = other.w().bodyItemsOf(id);
+  raise(other, 10_000, 50_000);
+  expect([other.w().bodyItemsOf(id).filter((item) => !before.includes(item)).length <= 6, closes(other.w(), id)]).toEqual([true, true]);
+  editor.modelChange(clearShaping(readTerrain(w())!.guid));
+  expect([height(119_000, 20_000), closes(w(), id)]).toEqual([Math.round(11_900 + 300 * Math.sin(4)), true]);
 });
 
 test('what is refused says why', async () => {

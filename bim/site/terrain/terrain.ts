@@ -6,20 +6,18 @@ import { buildSurface, cutFill, graded, type Surface } from '../../../engines/te
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
+import { I4 } from '../../ifc/geometry/math';
 import { readLevels, type Level } from '../../model/levels';
 import { op } from '../../write/operation';
 import { choice, fieldRows, identifier, length, ownSet, readFields, real, shapeKey, text, type OwnSet } from '../../write/own-sets';
 import { perFile, Readings, readingOf } from '../../write/readings';
-import { scaleT, type ModelWriter } from '../../write/writer';
-import { addToSite, HARD_PSET, markedWith, needsGround, PAD_PSET, REGION_PSET, siteOf, TERRAIN_PSET } from './marked';
+import type { ModelWriter } from '../../write/writer';
+import { layGround, siteMap } from './ground-body';
+import { addToSite, HARD_PSET, markedWith, needsGround, PAD_PSET, REGION_PSET, TERRAIN_PSET } from './marked';
 import { padShape, readPads, type PadShape } from './pads';
 
 export const FT = 304.8; // mm
 export const TERRAIN_BASE = { depth: 2000 }; // mm below the lowest point
-const GRASS = [0.7, 0.75, 0.58] as const;
-const GRASS_STYLE = 'Grass (Orvane)';
-const EARTH = [0.62, 0.53, 0.43] as const;
 
 const FIELDS = {
   source: text('Source'), // "sketch", "ifc", "points" or the kind of file
@@ -44,7 +42,8 @@ const FIELDS = {
 /// What the brush did. Numbers of points count the surveyed ones first and the added ones after them.
 export interface Brush {
   added: readonly number[]; // three a point
-  faces: readonly number[] | null; // over all points, when some were added
+  triangles: number; // in the end
+  laid: readonly number[]; // those that are others than the surveyed ones: four numbers, their own and their corners
   edits: ReadonlyMap<number, number>; // point to height
 }
 
@@ -99,9 +98,8 @@ export function readTerrain(w: ModelWriter): Terrain | null {
   if (!set) return null;
   const { offsetX, offsetY, ...fields } = readFields(set, FIELDS);
   const added = listOf(w, set, 'BrushPts');
-  const faces = listOf(w, set, 'BrushFaces');
+  const faces = set.text('BrushLaid') ? listOf(w, set, 'BrushLaid') : everyFace(listOf(w, set, 'BrushFaces'));
   const edits = listOf(w, set, 'BrushEdits');
-  const pairs = Array.from({ length: edits.length >> 1 }, (_, i) => [edits[2 * i], edits[2 * i + 1]] as const);
   const terrain: Terrain = {
     ...fields,
     source: fields.source || 'points',
@@ -112,11 +110,24 @@ export function readTerrain(w: ModelWriter): Terrain | null {
     guid: w.guidOf(id) ?? '',
     pts: listOf(w, set, 'Existing'),
     faces: listOf(w, set, 'Faces'),
-    brush: added.length || pairs.length ? { added, faces: faces.length ? faces : null, edits: new Map(pairs) } : null,
+    brush: added.length || edits.length ? brushOf(w, [added, faces, edits]) : null,
   };
   readings(w.file).set(id, terrain, readingOf(w, w.defs(id).map(({ def }) => def), 1, [id]));
   return terrain;
 }
+
+/// The same record as long as its lists are the same, as a surface is kept for it.
+const brushes = perFile(() => ({ lists: [] as (readonly number[])[], brush: null as Brush | null }));
+function brushOf(w: ModelWriter, from: readonly [added: readonly number[], faces: readonly number[], edits: readonly number[]]): Brush {
+  const known = brushes(w.file);
+  if (known.brush && from.every((list, i) => list === known.lists[i] || (!list.length && !known.lists[i].length))) return known.brush;
+  const [added, [triangles = 0, ...laid], edits] = from;
+  const pairs = Array.from({ length: edits.length >> 1 }, (_, i) => [edits[2 * i], edits[2 * i + 1]] as const);
+  return Object.assign(known, { lists: from, brush: { added, triangles, laid, edits: new Map(pairs) } }).brush;
+}
+
+/// Files of earlier versions name all triangles, whether they were others or not.
+const everyFace = (faces: readonly number[]): number[] => (faces.length ? [faces.length / 3, ...Array.from({ length: Math.floor(faces.length / 3) }, (_, t) => [t, ...faces.slice(3 * t, 3 * t + 3)]).flat()] : []);
 
 // The surfaces, kept as long as what they are made of
 
@@ -132,12 +143,12 @@ export function existingSurface({ pts, faces }: Terrain): Surface {
 
 /// The ground with the brush's work, before any pad.
 export function groundSurface(terrain: Terrain): Surface {
-  const { brush, pts } = terrain;
+  const { brush } = terrain;
   const base = existingSurface(terrain);
   if (!brush) return base;
   const known = shaped.get(brush);
   if (known) return known;
-  const whole = brush.faces ? buildSurface([...pts, ...brush.added], { faces: brush.faces }) : base;
+  const whole = brush.laid.length ? base.patched(brush.added, brush.triangles, brush.laid) : base;
   const Z = whole.Z.slice();
   for (const [v, z] of brush.edits) if (v < Z.length) Z[v] = z;
   const surface = whole.raised(Z);
@@ -179,77 +190,38 @@ export function groundLookup(w: ModelWriter, storey: number | null, pads = true)
 
 // Writing
 
-/// From the world into the site's axes, in millimetres.
-export function siteMap(w: ModelWriter): Matrix {
-  const site = siteOf(w);
-  const place = site === null ? undefined : w.read.r(site, 'ObjectPlacement');
-  return (place === undefined ? null : invert(scaleT(w.read.placement(place), w.unitMm))) ?? I4;
-}
+/// What lies or stands on the ground puts itself here; it runs when the finished ground has changed. `touches` tells whether
+/// it did so near some points.
+export const onGround: ((w: ModelWriter, touches: (points: readonly Point[]) => boolean) => void)[] = [];
 
-/// A surface as a body with an underside: at one height, or everywhere as far below as it is thick.
-export function closedBody(w: ModelWriter, surface: Surface, base: number, lift = 0, thickness?: number): number {
-  const { pos, idx } = surface.toMesh();
-  const count = pos.length / 3;
-  const toSite = siteMap(w);
-  const top: number[][] = [];
-  const bottom: number[][] = [];
-  const corner = (x: number, y: number, z: number) => apply(toSite, x, y, z).map((mm) => w.round(w.u(mm), 3));
-  for (let i = 0; i < pos.length; i += 3) {
-    const z = pos[i + 2] + lift;
-    top.push(corner(pos[i], pos[i + 1], z));
-    bottom.push(corner(pos[i], pos[i + 1], thickness === undefined ? base : z - thickness));
+const touchedBy = (surface: Surface, before: Surface | null) => {
+  const unlike = before && surface.unlike(before);
+  if (!unlike) return () => true;
+  let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const t of unlike) {
+    for (let i = 3 * t; i < 3 * t + 3 && t < surface.nT; i++) {
+      const [x, y] = surface.corner(surface.tris[i]);
+      [x0, y0, x1, y1] = [Math.min(x0, x), Math.min(y0, y), Math.max(x1, x), Math.max(y1, y)];
+    }
   }
-  const open = new Map<number, [number, number]>();
-  const faces: number[][] = []; // the upper ones first
-  const under: number[][] = [];
-  for (let i = 0; i < idx.length; i += 3) {
-    const corners = [idx[i], idx[i + 1], idx[i + 2]];
-    faces.push(corners.map((v) => v + 1));
-    under.push([corners[0], corners[2], corners[1]].map((v) => v + count + 1));
-    corners.forEach((a, at) => {
-      const b = corners[(at + 1) % 3];
-      if (!open.delete(b * count + a)) open.set(a * count + b, [a, b]);
-    });
-  }
-  for (const face of under) faces.push(face);
-  for (const [a, b] of open.values()) faces.push([b + 1, a + 1, a + count + 1], [b + 1, a + count + 1, b + count + 1]);
-  const points = w.makeNamed('IFCCARTESIANPOINTLIST3D', { CoordList: [...top, ...bottom] });
-  return w.makeNamed('IFCTRIANGULATEDFACESET', { Coordinates: w.H(points), Closed: w.T('IFCBOOLEAN', true), CoordIndex: faces });
-}
-
-/// Gives an element a triangulated body, in its colour when it has none yet.
-export function setGroundBody(w: ModelWriter, id: number, body: number, name: string, colour: readonly number[]): void {
-  w.setShape(id, [w.rep('body', 'Body', 'Tessellation', [body])]);
-  if (!w.styledOf(body).length) w.styleItem(body, w.surfaceStyle(`${name} (Orvane)`, colour));
-}
-
-/// Grass above, earth at the sides, unless a person gave the ground another look.
-function showEarth(w: ModelWriter, body: number, upper: number): void {
-  const styles = w.styledOf(body).flatMap((styled) => w.read.refs(w.read.a(styled, 'Styles')));
-  if (!styles.some((style) => w.read.str(w.read.a(style, 'Name')) === GRASS_STYLE)) return;
-  const faces = w.read.a(body, 'CoordIndex');
-  const Colours = w.H(w.makeNamed('IFCCOLOURRGBLIST', { ColourList: [[...GRASS], [...EARTH]] }));
-  w.makeNamed('IFCINDEXEDCOLOURMAP', { MappedTo: w.H(body), Colours, ColourIndex: Array.from({ length: Array.isArray(faces) ? faces.length : 0 }, (_, i) => (i < upper ? 1 : 2)) });
-}
-
-/// What lies or stands on the ground puts itself here; it runs when the finished ground has changed.
-export const onGround: ((w: ModelWriter) => void)[] = [];
+  return (points: readonly Point[]) => [0, 1].every((axis) => Math.max(...points.map((p) => p[axis])) >= [x0, y0][axis] && Math.min(...points.map((p) => p[axis])) <= [x1, y1][axis]);
+};
 
 /// Writes the body and its figures when they follow from something else than they were made from.
-export function writeTerrain(w: ModelWriter, terrain: Terrain, levels: readonly Level[] = readLevels(w)): boolean {
+/// `before` is the finished ground that the body shows until now, where the caller knows it.
+export function writeTerrain(w: ModelWriter, terrain: Terrain, levels: readonly Level[] = readLevels(w), before: Surface | null = null): boolean {
   const { id, baseMode, baseDepth, thickness, brush, pts } = terrain;
   const pads = padShapes(w, levels);
   const key = shapeKey(pads.map(({ poly, z, slope }) => [poly, z, slope * 100]), siteMap(w), baseMode, baseDepth, thickness, pts.length, brush?.added.length ?? 0, brush?.edits.size ?? 0);
   if (key === terrain.key) return false;
   const surface = finishedSurface(w, terrain, pads);
   if (!surface.nT) refuse('res.err.nosurface');
-  const base = surface.stats().minZ - Math.max(1, baseDepth);
-  const body = baseMode === 'thickness' && thickness > 0 ? closedBody(w, surface, base, 0, thickness) : closedBody(w, surface, base);
-  setGroundBody(w, id, body, 'Grass', GRASS);
-  showEarth(w, body, surface.nT);
+  const base = surface.lowest() - Math.max(1, baseDepth);
+  layGround(w, id, surface, baseMode === 'thickness' && thickness > 0 ? { base, thickness } : { base }, before);
   const { cut, fill } = cutFill(existingSurface(terrain), surface);
   w.upsertPset(id, TERRAIN_PSET, fieldRows(w, FIELDS, { key, cut, fill }));
-  for (const follow of onGround) follow(w);
+  const touches = touchedBy(surface, before);
+  for (const follow of onGround) follow(w, touches);
   return true;
 }
 
@@ -274,6 +246,8 @@ export interface TerrainSpec extends Partial<Pick<Terrain, 'source' | 'unit' | '
   faces?: readonly number[];
 }
 
+const MANY = 2000; // points
+
 /// Gives the model its ground. One that it has already makes way, as a model has only one; its pads stay.
 export const placeTerrain = ({ points, faces = [], offset = [0, 0], ...spec }: TerrainSpec) =>
   op((w) => {
@@ -283,12 +257,15 @@ export const placeTerrain = ({ points, faces = [], offset = [0, 0], ...spec }: T
     const id = before?.id ?? addToSite(w, { className: 'IFCGEOGRAPHICELEMENT', name: t('res.terrain'), predefined: 'TERRAIN' }).id;
     const fields = { source: 'points', unit: 'mm', datum: 0, interval: 500, detail: 0, read: 0, kept: 0, thinRms: 0, thinMax: 0, baseMode: 'below' as const, baseDepth: TERRAIN_BASE.depth, thickness: 0, cut: 0, fill: 0, key: '', ...spec };
     const written = points.map((value) => w.round(value, 4));
+    const surface = buildSurface(written, { faces });
     w.upsertPset(id, TERRAIN_PSET, [
       ...fieldRows(w, FIELDS, { ...fields, offsetX: offset[0], offsetY: offset[1] }),
       ['Existing', 'IFCTEXT', pack(written)],
-      ['Faces', 'IFCTEXT', pack(faces)],
+      // the brush counts on them; where the ground is large, the first stroke should not have to write them
+      ['Faces', 'IFCTEXT', pack(written.length < MANY * 3 ? faces : surface.tris)],
       ...brushRows(null),
     ]);
+    existing.set(readTerrain(w)!.pts, surface);
     rebuildTerrain(w);
     return { id, ids: [id] };
   });
@@ -296,7 +273,8 @@ export const placeTerrain = ({ points, faces = [], offset = [0, 0], ...spec }: T
 const brushRows = (brush: Brush | null) =>
   [
     ['BrushPts', 'IFCTEXT', brush ? pack(brush.added) : ''],
-    ['BrushFaces', 'IFCTEXT', brush?.added.length && brush.faces ? pack(brush.faces) : ''],
+    ['BrushFaces', 'IFCTEXT', ''],
+    ['BrushLaid', 'IFCTEXT', brush?.laid.length ? pack([brush.triangles, ...brush.laid]) : ''],
     ['BrushEdits', 'IFCTEXT', brush ? pack([...brush.edits].flat()) : ''],
   ] as const;
 
@@ -306,22 +284,37 @@ const named = (w: ModelWriter, guid: string): Terrain => {
 };
 
 export interface ShapeStroke {
-  added?: readonly number[];
-  faces?: readonly number[] | null;
+  surface?: Surface; // the ground with further points, when it has too few for the stroke
   edits: readonly { i: number; z: number }[];
 }
 
-export const shapeTerrain = (guid: string, { added = [], faces = null, edits }: ShapeStroke) =>
+/// A stroke costs what it touches, however large the ground is.
+export const shapeTerrain = (guid: string, { surface, edits }: ShapeStroke) =>
   op((w) => {
     const terrain = named(w, guid);
-    const before = terrain.brush ?? { added: [], faces: null, edits: new Map<number, number>() };
-    if (added.length && !faces?.length) refuse('res.err.surface');
-    const all = [...before.added, ...added.map((value) => w.round(value, 4))];
-    const count = (terrain.pts.length + all.length) / 3;
-    const heights = new Map(before.edits);
-    for (const { i, z } of edits) if (Number.isInteger(i) && i >= 0 && i < count && Number.isFinite(z)) heights.set(i, w.round(z, 3));
-    w.upsertPset(terrain.id, TERRAIN_PSET, brushRows({ added: all, faces: added.length ? faces : before.faces, edits: heights }));
-    rebuildTerrain(w);
+    const existing = existingSurface(terrain);
+    const ground = groundSurface(terrain);
+    const finished = finishedSurface(w, terrain);
+    const fine = surface ?? ground;
+    const laid = fine.unlike(existing) ?? refuse('res.err.surface');
+    const heights = new Map(terrain.brush?.edits);
+    const Z = fine.Z.slice();
+    for (const { i, z } of edits) {
+      if (!Number.isInteger(i) || i < 0 || i >= Z.length || !Number.isFinite(z)) continue;
+      Z[i] = w.round(z, 3);
+      heights.set(i, Z[i]);
+    }
+    const added = [...(terrain.brush?.added ?? [])];
+    for (let v = ground.X.length; v < fine.X.length; v++) added.push(...fine.corner(v));
+    const other = (t: number) => t >= existing.nT || [0, 1, 2].some((i) => fine.tris[3 * t + i] !== existing.tris[3 * t + i]);
+    const others = [...laid].filter((t) => t < fine.nT && other(t)).sort((a, b) => a - b);
+    const rows = brushRows({ added, triangles: fine.nT, laid: others.flatMap((t) => [t, ...fine.tris.subarray(3 * t, 3 * t + 3)]), edits: heights });
+    // the numbers of the surveyed triangles mean something from now on
+    const faces = others.length && !terrain.faces.length ? ([['Faces', 'IFCTEXT', pack(existing.tris)]] as const) : [];
+    w.upsertPset(terrain.id, TERRAIN_PSET, [...rows, ...faces]);
+    const now = readTerrain(w)!;
+    if (now.brush) shaped.set(now.brush, fine.raised(Z));
+    writeTerrain(w, { ...now, key: '' }, readLevels(w), finished);
     return { id: terrain.id, ids: [terrain.id] };
   });
 
@@ -350,6 +343,6 @@ export const removeTerrain = (guid: string) =>
     const { id } = named(w, guid);
     const standing = [...markedWith(w, PAD_PSET, 'IFCGEOGRAPHICELEMENT'), ...markedWith(w, HARD_PSET, 'IFCSLAB'), ...markedWith(w, REGION_PSET, 'IFCGEOGRAPHICELEMENT')];
     w.dropProduct([id, ...standing]);
-    for (const follow of onGround) follow(w);
+    for (const follow of onGround) follow(w, () => true);
     return { id: null, ids: [] };
   });
