@@ -9,7 +9,7 @@ import { addWall, readWalls } from '../../walls/wall-model';
 import { op } from '../../write/operation';
 import type { ModelWriter } from '../../write/writer';
 import { markedWith } from '../terrain/marked';
-import type { Neighbour } from './context-file';
+import type { Area } from './context';
 
 const PSET = 'Orvane_SiteContext';
 const WALL = 'ext-2x6';
@@ -23,14 +23,14 @@ export interface ContextWall {
   of: string;
 }
 
-export const contextWalls = (accepted: readonly Pick<Neighbour, 'id' | 'kind' | 'ring' | 'height'>[]): ContextWall[] =>
+export const contextWalls = (accepted: readonly Pick<Area, 'id' | 'kind' | 'ring' | 'height'>[]): ContextWall[] =>
   accepted.filter(({ kind }) => kind === 'building').flatMap(({ id, ring, height }) => {
     const corners = anticlockwise(ring.map(([x, y]): Point => [Math.round(x * 1000), Math.round(y * 1000)]));
     const walls = corners.map((a, i) => ({ a, b: corners[(i + 1) % corners.length], height: Math.round((height ?? USUAL_HEIGHT) * 1000), of: id }));
     return walls.filter(({ a, b }) => distance(a, b) >= SLIVER);
   });
 
-export const addNeighbours = (accepted: readonly Neighbour[], storey: string) => {
+export const addNeighbours = (accepted: readonly Area[], storey: string) => {
   const walls = contextWalls(accepted);
   return op((w) => {
     const level = w.byGuid(storey) ?? refuse('model.err.nolevel');
@@ -43,6 +43,9 @@ export const addNeighbours = (accepted: readonly Neighbour[], storey: string) =>
     return { id: ids.at(-1) ?? null, ids };
   });
 };
+
+/// The buildings that walls were made of already, by their ids.
+export const standingNeighbours = (w: ModelWriter): Set<string> => new Set(markedWith(w, PSET, 'IFCWALL').map((id) => String(w.readPset(id, PSET)?.Building)));
 
 /// The walls that are a neighbour's.
 export const neighbourWalls = (w: ModelWriter): Set<number> => new Set(markedWith(w, PSET, 'IFCWALL'));

@@ -74,7 +74,7 @@ export function installSiteLink(app: HalvynContext): Dispose {
     const names = conflicts.slice(0, 3).map(({ id, name }) => name || id).join(', ');
     bar.replaceChildren(
       icon(linkIcon),
-      h('span', null, t('sl.b.bar', { app: t('sl.b.civil'), changed: changed.length, added: added.length, removed: removed.length }), conflicts.length > 0 && h('small', { class: 'warn' }, t('sl.b.conflict', { n: conflicts.length, names }))),
+      h('span', null, t('sl.b.bar', { app: t('sl.b.civil'), changed: changed.length, added: added.length, removed: removed.length }), conflicts.length > 0 && h('small', null, t('sl.b.conflict', { n: conflicts.length, names }))),
       ...(conflicts.length
         ? [h('button', { type: 'button', class: 'button primary small', onclick: card.open }, t('sl.b.settle'))]
         : [h('button', { type: 'button', class: 'button primary small', onclick: () => void update(entry) }, t('sl.b.update')), h('button', { type: 'button', class: 'button small', onclick: card.open }, t('sl.b.show'))]),

@@ -6,7 +6,7 @@ import { op } from '../../write/operation';
 import { ownSet } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
 import { addToSite, markedWith } from '../terrain/marked';
-import { setGroundBody, siteMap } from '../terrain/terrain';
+import { setGroundBody, siteMap } from '../terrain/ground-body';
 
 const ROAD_PSET = 'Orvane_LinkedRoad';
 const GROUP_PSET = 'Orvane_RoadGroup';
