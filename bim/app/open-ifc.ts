@@ -58,8 +58,8 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
     try {
       return await ifc.load(asked.bytes, {
         keyBase: mi * KEY_SPAN,
-        // models of one building share their coordinates
-        coordination: first ? undefined : models[0].ifc.api.GetCoordinationMatrix(models[0].ifc.mid),
+        // models of one building share their coordinates; a linked file may be drawn far from them, and is placed by its link
+        coordination: first || link ? undefined : models[0].ifc.api.GetCoordinationMatrix(models[0].ifc.mid),
         transfer: true,
         onProgress: (done, total) => progress(done / total, t('open.elements', { n: done, total })),
         onNotes: (notes) => notes.forEach((text) => drawn.add(text)),

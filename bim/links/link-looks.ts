@@ -77,11 +77,8 @@ const PREFIXES: [LinkKind, RegExp][] = [
 
 export const kindOfClass = (name: string | undefined): LinkKind => PREFIXES.find(([, begins]) => begins.test(name ?? ''))?.[0] ?? 'other';
 
-/// The look of a link in a view: the view's own, else that of the link, else pale behind the model in drawings, and
-/// as it is in 3D.
-export function lookFor(link: { id: string; look: LinkLook | null }, key: string, looks: LinkLooks): LinkLook {
-  return looks.get(key)?.get(link.id) ?? link.look ?? cleanLook({ style: key === '3d' ? 'asis' : 'pale' })!;
-}
+/// The look of a link in a view: the view's own, else that of the link, else as it is.
+export const lookFor = (link: { id: string; look: LinkLook | null }, key: string, looks: LinkLooks): LinkLook => looks.get(key)?.get(link.id) ?? link.look ?? cleanLook({})!;
 
 export const PX = 96 / 25.4; // for each mm of a pen
 

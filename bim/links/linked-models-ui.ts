@@ -45,15 +45,21 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
     const made = (await change(addLink({ name: file.name, location: file.path ?? file.name }), file.name, 'links.verb.linked')) as { link: string } | undefined;
     if (made && (await read(made.link, file))) say(t('links.done', { file: file.name }));
   };
-  const refresh = async ({ id, name }: ModelLink) => {
+  /// Reads a link from the file that the person shows, which is then where it is looked for.
+  const relocate = async ({ id, name, location }: ModelLink, file: HostFile | undefined): Promise<boolean> => {
+    if (!file || !(await read(id, file))) return false;
+    const place = file.path ?? file.name;
+    if (place !== location) await change(changeLink(id, { location: place }), name, 'links.verb.found');
+    return true;
+  };
+  const refresh = async (each: ModelLink) => {
     let done = false;
     try {
-      done = await read(id);
+      done = await read(each.id);
     } catch {
       // a browser lets a file that changed be read again only when it is chosen again
     }
-    const file = done ? undefined : await choose();
-    if (done || (file && (await read(id, file)))) say(t('links.read', { file: name }));
+    if (done || (await relocate(each, await choose()))) say(t('links.read', { file: each.name }));
   };
   const place = async ({ id, name }: ModelLink, mode: LinkMode) => {
     if (mode === 'points') {
@@ -106,10 +112,7 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
           h(
             'td',
             { class: 'number' },
-            loaded ? button(refreshIcon, t('links.refresh'), () => refresh(each)) : button(fileIcon, t('links.choose'), async () => {
-              const file = await choose();
-              if (file) await read(each.id, file);
-            }),
+            loaded ? button(refreshIcon, t('links.refresh'), () => refresh(each)) : button(fileIcon, t('links.choose'), async () => relocate(each, await choose())),
             button(removeIcon, t('links.remove'), () => change(removeLink(each.id), each.name, 'links.verb.removed')),
           ),
         );

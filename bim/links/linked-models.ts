@@ -54,8 +54,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
   };
 
   const place = (entry: ModelEntry, host: ModelEntry, m: Matrix) => {
-    const toModel = viewerToModel(writerOf(host));
-    ST.viewer.placeModel(entry.mi, mul(invert(toModel)!, mul(m, toModel)));
+    ST.viewer.placeModel(entry.mi, mul(invert(viewerToModel(writerOf(host)))!, mul(m, viewerToModel(writerOf(entry)))));
     ST.modelUi?.kit.buildScene();
   };
   const close = async (link: Link) => {
@@ -130,12 +129,22 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     }
   };
 
+  /// Where a link's file is: at its own place, else beside the model, which may have been moved together with it.
+  const placeOf = async (location: string, host: ModelEntry): Promise<string | null> => {
+    const beside = host.file?.path?.replace(/[^\\/]+$/, '');
+    const places = [...(/^([a-z]:)?[\\/]/i.test(location) ? [location] : []), ...(beside ? [beside + location.replace(/^.*[\\/]/, '')] : [])];
+    // a path of another system is none here
+    for (const path of places) if (path !== host.file?.path && (await app.host.desktop!.exists?.(path).catch(() => false))) return path;
+    return null;
+  };
   /// The desktop host finds the files by itself.
   const find = async () => {
     while (ST.busy) await new Promise((resolve) => setTimeout(resolve, 200)); // the model itself is still being opened
     await app.guard(async () => {
+      const host = app.cur();
       for (const { id, location } of list()) {
-        if (!of(id) && /^([a-z]:)?[\\/]/i.test(location)) await self.read(id, pathFile(location, app.host.desktop!)).catch(() => false);
+        const path = of(id) || !host ? null : await placeOf(location, host);
+        if (path) await self.read(id, pathFile(path, app.host.desktop!)).catch(() => false);
       }
     });
   };

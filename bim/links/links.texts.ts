@@ -61,6 +61,7 @@ export default texts({
   'links.hint.4': 'Click where that one belongs. It only gives the direction.',
   'links.err.points': 'The two points must lie apart.',
   'links.err.map': 'Both files need a place on the map for this.',
+  'links.verb.found': 'found elsewhere',
   'links.verb.linked': 'linked',
   'links.verb.placed': 'placed',
   'links.verb.removed': 'no longer linked',

@@ -22,6 +22,28 @@ const tower = (width: number) => `#30=IFCAXIS2PLACEMENT2D(#31,$);
 #38=IFCRELCONTAINEDINSPATIALSTRUCTURE('0000000000000000000031',$,$,$,(#37),#16);
 ${onMap(500_004)}`;
 
+test('a file drawn in the map’s own coordinates stands exactly where it belongs', async () => {
+  const house = await emptyHouse();
+  const empty = await readFile(house, 'utf8');
+  await writeFile(house, empty.replace('ENDSEC;\nEND-ISO', onMap(500_000)));
+  // thousands of kilometres from its own origin
+  const far = tower(2300).replace('(1500.,1000.)', '(500005350.,5000001000.)').replace(onMap(500_004), onMap(0).replace('5000000.', '0.'));
+  await writeFile(join(dirname(house), 'survey.ifc'), empty.replace('ENDSEC;\nEND-ISO', far));
+  const { page, look } = await draw(house, { prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), dirname(house)) });
+  await page.evaluate(() => void halvynApp.commands.execute('model.links'));
+  await page.getByRole('button', { name: 'Link a file…' }).click();
+  await page.getByRole('option', { name: /survey/ }).dblclick();
+  await page.getByText('survey.ifc is linked.').waitFor();
+  await page.getByLabel('Placed').selectOption('map');
+  const reach = () =>
+    page.evaluate(() => {
+      const xs = halvynApp.ST.modelUi!.kit.pv.scene.cut[0]?.segs.filter((_, i) => i % 2 === 0) ?? [];
+      return [Math.min(...xs), Math.max(...xs)].map(Math.round);
+    });
+  await expect.poll(reach).toEqual([4200, 6500]);
+  await look('link-far');
+});
+
 test('a linked file is placed by the map, pale in one plan only, and read again when it changes', async () => {
   const house = await emptyHouse();
   const empty = await readFile(house, 'utf8');
@@ -46,17 +68,17 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await page.getByRole('button', { name: 'Link a file…' }).click();
   await page.getByRole('option', { name: /tower/ }).dblclick();
   await page.getByText('tower.ifc is linked.').waitFor();
-  await expect.poll(cut).toEqual({ pale: true, x: [0, 3000] });
+  await expect.poll(cut).toEqual({ pale: false, x: [0, 3000] });
   await page.getByLabel('Placed').selectOption('map');
-  await expect.poll(cut).toEqual({ pale: true, x: [4000, 7000] });
+  await expect.poll(cut).toEqual({ pale: false, x: [4000, 7000] });
 
   const look = async (style: string, where: string) => {
-    await dialog.getByRole('button', { name: /As drawn|Pale/ }).click();
+    await dialog.getByRole('button', { name: /As drawn|One colour/ }).click();
     await page.getByLabel('Lines').selectOption(style);
     if (where === 'In all views') await app.look('link-look');
     await page.getByRole('button', { name: where }).click();
   };
-  await look('asis', 'In all views');
+  await look('color', 'In all views');
   await expect.poll(cut).toMatchObject({ pale: false });
   await look('pale', 'Only in this view');
   await expect.poll(cut).toMatchObject({ pale: true });
@@ -83,4 +105,15 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
 
   await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
   await expect.poll(cut).toEqual({ pale: true, x: [4500, 6500] });
+});
+
+test('a linked file is found beside the model when both were moved', async () => {
+  const house = await emptyHouse();
+  const empty = await readFile(house, 'utf8');
+  const link = "#60=IFCDOCUMENTREFERENCE('C:\\\\work\\\\tower.ifc','link-1','tower.ifc',$,$);\n#61=IFCRELASSOCIATESDOCUMENT('0000000000000000000061',$,$,$,(#1),#60);\nENDSEC;\nEND-ISO";
+  await writeFile(join(dirname(house), 'tower.ifc'), empty.replace('ENDSEC;\nEND-ISO', tower(3000)));
+  await writeFile(house, empty.replace('ENDSEC;\nEND-ISO', link));
+  const { page } = await draw(house);
+  await expect.poll(() => page.evaluate(() => halvynApp.models.map(({ name, link: linked }) => [name, !!linked]))).toEqual([['house.ifc', false], ['tower.ifc', true]]);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.length)).toBeGreaterThan(0);
 });
