@@ -47,6 +47,7 @@ export interface DesktopHost {
   close(): Promise<void>;
 }
 
+export { DOCUMENTS_PORT, startDocuments } from './documents';
 export { LIBRARY_PORT, startLibrary } from './library';
 export { ownAddresses, RELAY_PORT, startLiveRelay } from './live-relay';
 

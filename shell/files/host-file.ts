@@ -16,6 +16,9 @@ export interface HostFile {
   readonly writable: boolean; // may be written back in place
   /// How the file stood on the disk when it was last read or written here. Empty where nothing can tell.
   stamp: string;
+  /// For a file that lies with a service: writes it back and gives it as it is now. With the stamp that the writer knows,
+  /// it fails with the code "changed" when somebody else has written meanwhile.
+  readonly write?: (bytes: Uint8Array, known?: string) => Promise<HostFile>;
   file(): Promise<File>;
   bytes(arrived?: Arrived): Promise<Uint8Array>;
   text(): Promise<string>;
@@ -30,7 +33,7 @@ export interface HostFileSource extends Partial<Omit<HostFile, 'id' | 'file' | '
 export const stampOf = ({ size, lastModified }: File): string => `${size}-${lastModified}`;
 
 export function hostFile(source: HostFileSource): HostFile {
-  const { name = '', size = null, lastModified = null, type = '', path = null, handle = null, writable = false, read } = source;
+  const { name = '', size = null, lastModified = null, type = '', path = null, handle = null, writable = false, read, write } = source;
   let cached = source.file ?? null;
   const stamped = (stamp: string) => void (record.stamp = stamp);
   const record: HostFile = {
@@ -42,6 +45,7 @@ export function hostFile(source: HostFileSource): HostFile {
     path,
     handle,
     writable,
+    ...(write && { write }),
     stamp: source.stamp ?? (handle && cached ? stampOf(cached) : ''),
     async file() {
       if (cached) return cached;

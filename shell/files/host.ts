@@ -241,6 +241,8 @@ export class Host {
     let result: SaveResult | null = null;
     if (target?.path && this.desktop?.writeFile) {
       result = await this.writePath(target.path, data, true, known || undefined);
+    } else if (target?.write) {
+      result = await this.writeBack(target.write, data, known || undefined);
     } else if (target?.handle && 'createWritable' in target.handle && this.browserFS) {
       if (await this.newerStamp(target, known)) return { ok: false, changed: true };
       result = await this.writeToHandle(target.handle, data, type);
@@ -304,6 +306,15 @@ export class Host {
     return { ok: true, how: 'written', target, name: lastPart(path), path };
   }
 
+  private async writeBack(write: NonNullable<HostFile['write']>, data: FileData, known?: string): Promise<SaveResult> {
+    try {
+      const target = await write(await toBytes(data), known);
+      return { ok: true, how: 'written', target, name: target.name, path: null };
+    } catch (error) {
+      return (error as { code?: unknown }).code === 'changed' ? { ok: false, changed: true } : { ok: false, error: asError(error) };
+    }
+  }
+
   private async writeToHandle(handle: FileSystemFileHandle, data: FileData, type?: string, remember = true): Promise<SaveResult> {
     const { ok, ...failure } = await this.writeHandle(handle, data, type);
     if (!ok) return { ok, ...failure };
@@ -316,7 +327,7 @@ export class Host {
   /// Asks for the right to write a file back, which a browser grants only soon after a click. Call it
   /// before work that takes long, such as putting a large model together.
   async allowWriting(file: HostFile | null | undefined): Promise<boolean> {
-    if (!file?.handle || !this.browserFS) return !!file?.path;
+    if (!file?.handle || !this.browserFS) return !!file?.path || !!file?.write;
     return mayWrite(file.handle).catch(() => false);
   }
 

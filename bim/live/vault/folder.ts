@@ -8,6 +8,7 @@ import { type HostFolder, writeStream } from '../../../shell/files/host-folder';
 export interface VaultFolder {
   readonly label: string;
   readonly exclusive: boolean; // whether `create` can be relied on
+  readonly remote?: boolean; // its files are on no drive of this computer
   /// `stamped` is told which state of the file these bytes are.
   read(path: string, stamped?: (stamp: string) => void): Promise<Uint8Array | null>;
   /// With the stamp that the writer knows, it fails with the code "changed" when somebody else has written meanwhile.

@@ -8,16 +8,20 @@ import { h } from '../../../shell/look/h';
 import { formatLocale } from '../../../shell/texts/i18n';
 import { askLines } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
+import { CloudError, cloudFolder, type CloudFolder, cloudFolders } from './cloud';
 import { openDocument } from './document-ui';
 import { vaultFolder, type VaultFolder } from './folder';
 import { indexLinks } from './index-links';
 import { ASME_SKIP, type Doc, type Lock } from './log';
+import { lastName } from './references';
 import { type Result, type Scan, Vault } from './vault';
 import '../live.css';
 
 const [moreIcon] = iconNames('dots');
 const NAME = 'orvane.name';
 const FOLDER = 'halvyn.vault';
+const SERVER = 'halvyn.documents';
+const SERVER_KEY = 'halvyn.documents.key';
 const MOST = 200; // files listed beside the documents
 const OPENS = ['ifc', 'dwg', 'dxf'];
 
@@ -65,6 +69,60 @@ export async function openVault(app: HalvynContext): Promise<void> {
     if (!shared) return;
     if (folder.path) localStorage.setItem(FOLDER, folder.path);
     await open(shared);
+  };
+  /// A folder of a document server, whose address and key the person types once.
+  const pickCloud = async () => {
+    error.textContent = '';
+    const field = (value: string, type: string) => h('input', { class: 'input', type, value, spellcheck: false, autocomplete: 'off' });
+    const [base, key] = [field(localStorage.getItem(SERVER) ?? '', 'text'), field(sessionStorage.getItem(SERVER_KEY) ?? '', 'password')];
+    const problem = h('p', { class: 'live-problem', role: 'alert' });
+    let found: CloudFolder[] = [];
+    const row = (label: string, input: HTMLElement) => h('label', { class: 'stack' }, h('span', null, t(label)), input);
+    const asked = openDialog({
+      title: t('vault.cloud'),
+      size: 'small',
+      content: h('div', { class: 'stack' }, h('p', null, t('vault.cloud.about')), row('vault.cloud.base', base), row('vault.cloud.key', key), problem),
+      buttons: [{ id: 'ask', label: t('vault.cloud.ask') }],
+      async accept() {
+        try {
+          found = await cloudFolders({ base: base.value.trim(), key: key.value.trim() });
+          problem.textContent = found.length ? '' : t('vault.cloud.none');
+          return found.length > 0;
+        } catch (reason) {
+          const status = reason instanceof CloudError ? reason.status : 0;
+          problem.textContent = status === 401 || status === 403 ? t('vault.cloud.signin') : status ? t('vault.cloud.err', { status }) : t('vault.cloud.away');
+          return false;
+        }
+      },
+    });
+    if (!(await asked.closed)) return;
+    const place = { base: base.value.trim(), key: key.value.trim() };
+    localStorage.setItem(SERVER, place.base);
+    sessionStorage.setItem(SERVER_KEY, place.key); // for as long as this tab is open
+    const choose = openDialog({
+      title: t('vault.cloud'),
+      size: 'small',
+      content: h('ul', { class: 'live-people' }, found.map((folder) => h('li', null, h('span', { class: 'grow' }, [folder.workspace, folder.name].filter(Boolean).join(' / ')), button(t('vault.cloud.use'), () => choose.close(folder.uuid))))),
+      buttons: [{ id: '', label: t('shell.cancel'), kind: 'plain' }],
+    });
+    const chosen = await choose.closed;
+    const folder = found.find(({ uuid }) => uuid === chosen);
+    if (folder) await open(cloudFolder(place, folder));
+  };
+  /// Where no drive holds the files, they are fetched and brought back by hand.
+  const saveCopy = async ({ path }: Doc) => {
+    const bytes = await vault!.folder.read(path);
+    if (bytes) await host.download(bytes, lastName(path), 'application/octet-stream');
+  };
+  const bringBack = async ({ path }: Doc) => {
+    const [file] = await host.openFile([{ extensions: [path.slice(path.lastIndexOf('.'))] }]);
+    if (!file) return;
+    try {
+      await vault!.folder.write(path, await file.bytes());
+    } catch (reason) {
+      failed(reason);
+    }
+    await refresh();
   };
   /// Runs one change and says what came of it.
   const run = async (change: (each: Vault) => Promise<Result<object>>) => {
@@ -119,6 +177,8 @@ export async function openVault(app: HalvynContext): Promise<void> {
       !lock && state === 'released' && todo('obsolete', () => run((each) => each.obsolete(id))),
       !!lock && !mine && todo('break', () => noted(path, t('vault.reason'), t('vault.do.break'), (each, reason) => each.breakLock(id, reason))),
       OPENS.includes(doc.kind) && todo('open', () => show(doc), true),
+      !!vault?.folder.remote && todo('copy', () => saveCopy(doc)),
+      !!vault?.folder.remote && mine && todo('bring', () => bringBack(doc)),
       state === 'wip' && (!lock || mine) && todo('rename', async () => {
         const to = (await askLines({ title: path, lede: t('vault.path'), label: t('vault.path'), value: path, cancel: t('shell.cancel'), yes: t('vault.do.rename') })).trim();
         if (to && to !== path) await run((each) => each.rename(id, to));
@@ -133,6 +193,9 @@ export async function openVault(app: HalvynContext): Promise<void> {
     if (!file) return;
     dialog.close();
     await host.deliver([file]);
+    // what somebody takes out of the vault is what they want to work on, also beside other models
+    const entry = app.models.find((each) => each.file === file);
+    if (entry) app.activate?.(entry);
   };
   const rules = async () => {
     const { settings } = vault!.state;
@@ -173,8 +236,8 @@ export async function openVault(app: HalvynContext): Promise<void> {
   };
 
   const draw = () => {
-    if (!vault) return body.replaceChildren(h('p', null, t('vault.about')), button(t('vault.pick'), pick, 'primary'));
-    const place = h('div', { class: 'line' }, h('b', { class: 'grow' }, vault.folder.label), isVault && button(t('vault.settings'), rules), button(t('vault.change'), pick));
+    if (!vault) return body.replaceChildren(h('p', null, t('vault.about')), h('div', { class: 'line' }, button(t('vault.pick'), pick, 'primary'), button(t('vault.cloud.go'), pickCloud)));
+    const place = h('div', { class: 'line' }, h('b', { class: 'grow' }, vault.folder.label), isVault && button(t('vault.settings'), rules), button(t('vault.change'), pick), button(t('vault.cloud.go'), pickCloud));
     const { label } = vault.folder;
     if (!isVault) return body.replaceChildren(place, h('p', null, t('vault.new', { folder: label })), button(t('vault.start'), () => run((each) => each.init(label)), 'primary'));
     const { docs, problems } = vault;

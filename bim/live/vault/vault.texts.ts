@@ -12,6 +12,18 @@ export default texts({
   'vault.problems': { one: 'One entry of the log can’t be read.', other: '{n} entries of the log can’t be read.' },
   'vault.empty': 'No document yet. Add some from the list below.',
 
+  'vault.cloud': 'Folders of a server',
+  'vault.cloud.go': 'Folders of a server…',
+  'vault.cloud.about': 'Without a common drive, a computer of the office can offer its folders: “npm run documents” there shows their address and key.',
+  'vault.cloud.base': 'Address',
+  'vault.cloud.key': 'Key',
+  'vault.cloud.ask': 'Show its folders',
+  'vault.cloud.use': 'Choose',
+  'vault.cloud.none': 'It offers no folder.',
+  'vault.cloud.signin': 'It does not know this key.',
+  'vault.cloud.err': 'It answered with an error ({status}).',
+  'vault.cloud.away': 'There is no answer from this address.',
+
   'vault.col.doc': 'Document',
   'vault.col.rev': 'Revision',
   'vault.col.state': 'State',
@@ -27,6 +39,8 @@ export default texts({
   'vault.lock.by': 'by {user}, {at}',
 
   'vault.do.open': 'Open',
+  'vault.do.copy': 'Save a copy here',
+  'vault.do.bring': 'Bring the changed file back',
   'vault.do.checkout': 'Check out',
   'vault.do.revision': 'Begin a new revision',
   'vault.do.checkin': 'Check in',

@@ -1,9 +1,10 @@
 /// Two people share a folder: one checks a document out and in, the other approves it.
 
-import { mkdir, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { startDocuments } from '../../../host/documents';
 import { draw, emptyHouse } from '../plan/draws';
 
 test('a document is checked out by one, checked in, submitted, and approved by the other', async () => {
@@ -86,4 +87,51 @@ test('what a drawing needs is listed, and stands on a sheet with its revision', 
   await sheet.getByText('window.dxf').waitFor();
   expect([await sheet.getByRole('textbox', { name: 'Revision' }).inputValue(), await sheet.getByRole('textbox', { name: 'Checked by' }).inputValue()]).toEqual(['A', 'Anna']);
   await app.look('vault-sheet');
+});
+
+test('documents of a server are opened, saved there and checked in', async () => {
+  const house = await emptyHouse();
+  const folder = dirname(house);
+  await mkdir(join(folder, 'Lindenhof'));
+  await copyFile(house, join(folder, 'Lindenhof/model.ifc'));
+  const { port, key, close } = await startDocuments({ folder, address: '127.0.0.1' });
+  onTestFinished(close);
+  const app = await draw(house, { prepare: (page) => page.addInitScript(() => localStorage.setItem('orvane.name', 'Anna')) });
+  const { page, press, click, to, type } = app;
+  const dialog = page.getByRole('dialog', { name: 'Shared documents' });
+  const row = dialog.getByRole('row').filter({ hasText: 'model.ifc' });
+  const openVault = () => page.evaluate(() => void halvynApp.commands.execute('vault.open'));
+  await openVault();
+  await page.getByRole('button', { name: 'Folders of a server…' }).click();
+  await page.getByRole('textbox', { name: 'Address' }).fill(`http://127.0.0.1:${port}/api/v1/documents`);
+  await page.getByLabel('Key', { exact: true }).fill('wrong');
+  await page.getByRole('button', { name: 'Show its folders' }).click();
+  await page.getByText('It does not know this key.').waitFor();
+  app.errors.length = 0; // the browser tells of the refusal
+  await page.getByLabel('Key', { exact: true }).fill(key);
+  await app.look('vault-server');
+  await page.getByRole('button', { name: 'Show its folders' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'Lindenhof' }).getByRole('button', { name: 'Choose' }).click();
+  await page.getByRole('button', { name: 'Start a vault here' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'model.ifc' }).getByRole('button', { name: 'Add' }).click();
+  await row.getByRole('button', { name: 'Check out' }).click();
+  await row.getByText('by you').waitFor();
+  await row.getByRole('button', { name: 'More for model.ifc' }).click();
+  await page.getByRole('menuitem', { name: 'Open', exact: true }).click();
+  await expect.poll(() => page.evaluate(() => halvynApp.cur()?.name)).toBe('model.ifc');
+  await page.waitForFunction(() => halvynApp.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
+  await press('w');
+  await click(0, 0);
+  await to(3000, 10);
+  await type('4 m');
+  await press('Escape');
+  await press('Escape');
+  await press('Control+s');
+  await expect.poll(() => readFile(join(folder, 'Lindenhof/model.ifc'), 'utf8')).toContain('IFCWALL');
+  await openVault();
+  await row.getByText('Changed since').waitFor();
+  await row.getByRole('button', { name: 'Check in', exact: true }).click();
+  await page.getByRole('button', { name: 'Check in', exact: true }).last().click();
+  await row.getByText('A.2').waitFor();
+  await app.look('vault-server-in');
 });
