@@ -285,6 +285,11 @@ function together(app: HalvynContext, client: LiveClient, live: LiveModel, { ref
 
 const REST = 30; // ms between two looks whether the person's action has ended
 const ELSEWHERE = 300; // ms between two looks whether the person is back at this model
+const LONGEST_REST = 2000; // ms between two times that the views follow the others
+
+const after = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
+/// When the next frame is on the screen. One that nobody sees is not waited for.
+const drawn = () => Promise.race([new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done))), after(LONGEST_REST)]);
 
 /// The model as the session sees it, with views that follow what others write.
 function liveModelOf(app: HalvynContext, model: ModelEntry | null): LiveModel {
@@ -297,13 +302,17 @@ function liveModelOf(app: HalvynContext, model: ModelEntry | null): LiveModel {
       // the model need not be the one that is worked on
       if (app.ST.busy || entry() !== app.cur()) {
         if (!entry()) break;
-        await new Promise((done) => setTimeout(done, app.ST.busy ? REST : ELSEWHERE));
+        await after(app.ST.busy ? REST : ELSEWHERE);
         continue;
       }
       const { journal, by, label } = waiting;
       waiting = null;
       const name = by.length === 1 ? live.client?.peers.get(by[0])?.name : undefined;
+      const began = performance.now();
       await app.ST.modelUi!.kit.follow({ kind: 'model', label, journal, ...(by.length && { by: { kind: 'person', name } }) });
+      await drawn();
+      // however busy the others are, most of the window's time is its own person's; what comes meanwhile is shown at once
+      await after(Math.min(LONGEST_REST, 2 * (performance.now() - began)));
     }
     following = false;
   };
