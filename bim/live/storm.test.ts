@@ -4,7 +4,8 @@
 import { expect, test } from 'vitest';
 import { Refusal } from '../../base/refusal';
 import { IfcFile } from '../ifc/model';
-import { dangling, randomEdit, randomFrom } from '../model/random-edits';
+import { dangling, elementsOf, randomEdit, randomFrom } from '../model/random-edits';
+import { heldKeys } from './holds';
 import { linesOf, liveRoom, type Person } from './live-room';
 
 const SECONDS = Number(process.env.LIVE_STORM ?? 3);
@@ -62,11 +63,19 @@ test(`afterwards all hold the same lines, and nothing decided is missing (seed $
       late = room.join(`Eva ${++killed}`).finally(() => (joining = false));
     }
     if (random() < 0.02) room.network.breakOne(random);
+    if (random() < 0.002 && !joining) room.network.breakAll(); // the relay was started again
+    // somebody works on a wall for a while
+    const person = room.people[Math.floor(random() * room.people.length)];
+    if (random() < 0.05 && person.live.model) {
+      const file = person.editor.api.file(person.editor.mid!);
+      person.client.hold(random() < 0.5 ? [] : heldKeys(file, elementsOf(file).slice(0, 1 + Math.floor(random() * 2))));
+    }
     if (random() < 0.05) room.network.held = true;
     else if (random() < 0.3) room.network.release();
     await new Promise((done) => setTimeout(done, random() * 4));
   }
   room.network.tamper = (frame) => [frame];
+  for (const { client } of room.people) client.hold([]);
   room.network.release();
   await late;
   await room.settled();

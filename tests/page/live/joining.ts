@@ -2,6 +2,7 @@
 
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
+import { newPerson } from '../harness';
 import { drawIn, type Drawing } from '../plan/draws';
 
 /// Shares the open model, and gives the invite link.
@@ -16,14 +17,12 @@ export async function shareModel(page: Page, name: string): Promise<string> {
 
 /// Opens the link as somebody else does. Errors of that page fail the test.
 export async function joinModel(host: Drawing, link: string, name: string): Promise<Drawing> {
-  const context = await host.context.browser()!.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
-  context.setDefaultTimeout(90_000);
+  const context = await newPerson();
   const page = await context.newPage();
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(String(error.stack)));
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
-  onTestFinished(async () => {
-    await context.close();
+  onTestFinished(() => {
     if (errors.length) throw new Error(`The page of ${name} reported errors:\n${errors.join('\n')}`);
   });
   await page.goto(link);
