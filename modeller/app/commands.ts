@@ -167,7 +167,8 @@ export function addCommands(desk: Desk): void {
   add('mesh.make', 'wexlan.mesh.make', 'triangles', () => {
     const [{ id }] = state.sel;
     const made = tools.step(t('m3d.undo.to_mesh'), (def) => toMesh(model, def, id));
-    if (made?.loose) say(t('wexlan.mesh.loose', { n: made.loose }));
+    const left = made && [made.loose && t('wexlan.mesh.loose', { n: made.loose }), made.dropped && t('wexlan.mesh.dropped', { n: made.dropped })].filter(Boolean).join(' ');
+    if (left) say(left);
   }, { why: () => open() || (shape() && !(shape() instanceof MeshDef) ? '' : t('wexlan.why.drawn')), tip: 'wexlan.tip.mesh.make' });
   add('mesh.finer', 'wexlan.mesh.finer', 'grid-4x4', () => {
     const { id } = shape()!;

@@ -13,13 +13,15 @@ import type { Item } from '../geometry/selection';
 import { GROUNDS, standsFor } from '../geometry/stands-on';
 import { setCurveRadius } from '../geometry/splines';
 import { solidInfo } from '../geometry/surface';
-import { det3, distance } from '../geometry/vec';
+import { distance, mmul } from '../geometry/vec';
 import { IFC_CLASSES, setBuildingClass, STATUSES } from '../model/building-class';
 import { dimScope, setDimLength } from '../model/dimensions';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
 import type { Model } from '../model/model';
 import { moveTo } from '../model/outline';
+import { figuresOf } from '../model/report';
 import { setDefSize } from '../model/resize';
+import { addTag, deleteTag, renameTag } from '../model/tags';
 import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
@@ -101,7 +103,7 @@ export function createInfo(host: PanelHost): Panel {
       if (!inst || !own) return;
       const component = own.kind === 'component';
       const edit = (label: string, work: (inst: Placement, own: Def) => void) => host.change(label, (now, m) => work(now.insts.get(groups[0])!, m.def(inst.def)!));
-      const { closed, volume } = solidInfo(own);
+      const { area, volume, closed } = figuresOf(model, own, mmul(open.m, inst.m));
       rows.push(head(component ? cubesIcon : cubeIcon, plain(inst, model), t(component ? 'wexlan.component' : closed ? 'wexlan.group.solid' : 'wexlan.group')));
       rows.push(field(t('wexlan.info.name'), inst.name ?? '', (text) => edit(t('wexlan.undo.name'), (each) => (text ? (each.name = text.slice(0, 120)) : delete each.name))));
       if (component) {
@@ -140,7 +142,8 @@ export function createInfo(host: PanelHost): Panel {
         };
         rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
       });
-      if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(Math.abs(volume * det3(inst.m) * det3(open.m)), units)));
+      if (area) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
+      if (volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
       rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
       rows.push(...classRows(def, groups));
       const look = h('button', { type: 'button', class: 'button small' }, model.sectionStyles.find(({ id }) => id === inst.secStyle)?.name ?? t('wexlan.section.plain'));
@@ -360,11 +363,10 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
   const element = h('div', null, list, empty, more(t('wexlan.tags.add'), () => void add()));
   const add = async () => {
     const name = await askName(t('wexlan.tags.add'), t('wexlan.info.name'));
-    if (!name || host.model.tags.some((tag) => tag.name === name)) return;
-    host.change(t('wexlan.undo.tag'), (def, model) => {
-      model.tags = [...model.tags, { name }];
+    if (name) host.change(t('wexlan.undo.tag'), (def, model) => {
+      const own = addTag(model, name);
       // who names a tag with something selected means that
-      for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name;
+      for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = own;
     });
   };
   const refresh = () => {
@@ -382,7 +384,7 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
               label: t('wexlan.rename'),
               action: async () => {
                 const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
-                if (next && next !== name && !tags.some((tag) => tag.name === next)) retag(at, next);
+                if (next && next !== name) host.change(t('wexlan.undo.tag'), (_, model) => renameTag(model, name, next));
               },
             },
             {
@@ -395,7 +397,7 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
                 });
               },
             },
-            { label: t('wexlan.delete'), action: () => retag(at, null) },
+            { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.tag'), (_, model) => deleteTag(model, name)) },
           ]);
         return h(
           'li',
@@ -410,20 +412,6 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
     );
     empty.hidden = tags.length > 0;
   };
-  /// A tag's new name, or its end, holds for all that wear it.
-  const retag = (at: number, next: string | null) =>
-    host.change(t('wexlan.undo.tag'), (_, model) => {
-      const { name } = model.tags[at];
-      model.tags = model.tags.flatMap((tag, i) => (i !== at ? [tag] : next ? [{ ...tag, name: next }] : []));
-      for (const def of model.defs.values()) {
-        for (const inst of def.insts.values()) {
-          if (inst.tag !== name) continue;
-          if (next) inst.tag = next;
-          else delete inst.tag;
-          def.rev++;
-        }
-      }
-    });
   return { element, refresh, add: () => void add() };
 }
 

@@ -2,6 +2,7 @@
 /// file and its recovery copy.
 
 import { Refusal } from '../../base/refusal';
+import { busy as busyCard } from '../../shell/busy/busy';
 import type { Autosave, AutosaveDoc, Copy } from '../../shell/autosave/autosave';
 import type { Commands } from '../../shell/commands/commands';
 import { keysLabel } from '../../shell/commands/keys';
@@ -465,13 +466,14 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   /// Puts a drawing or a mesh into the open model, or into a new one.
   const bring = async (file: HostFile) => {
     try {
-      const put = await importFile(file);
-      if (!put) return;
+      const found = await importFile(file);
+      if (!found) return;
       if (!doc) await create();
       tools.set('select');
       setPath([]);
       const empty = !model.box();
-      const { item, said } = model.change(t('wexlan.undo.import'), put);
+      const bring = () => model.change(t('wexlan.undo.import'), found.put);
+      const { item, said } = found.long ? await busyCard({ title: found.long, atOnce: true }, async () => (await painted(), bring())) : bring();
       setSel([item]);
       settled();
       if (empty) view.fit(VIEWS.iso);
@@ -708,6 +710,9 @@ declare global {
   /// The running modeller, for assistants and tests.
   var wexlanApp: { model: Model; view: View3D; tools: Tools; copied(): boolean /* the recovery copy is up to date */ } | undefined;
 }
+
+/// After the page has shown what it was told to.
+const painted = (): Promise<void> => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
 function keptUnits(): string {
   let kept: string | null = null;

@@ -230,6 +230,7 @@ export default texts({
   'wexlan.mesh': 'Mesh',
   'wexlan.mesh.opened': 'A mesh is kneaded, not drawn on. “Back to faces” makes a group of it.',
   'wexlan.mesh.loose': { one: '{n} edge without a face stayed away.', other: '{n} edges without a face stayed away.' },
+  'wexlan.mesh.dropped': { one: '{n} face without an area stayed away.', other: '{n} faces without an area stayed away.' },
   'wexlan.mesh.settle': 'Make it so',
   'wexlan.tip.mesh.settle': 'Makes the mesh what it is shown as, and takes its modifiers and its cage away.',
   'wexlan.why.mods': 'It has no modifiers and no cage.',

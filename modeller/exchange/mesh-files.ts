@@ -140,6 +140,12 @@ export function addMeshes(model: Model, scene: MeshScene, name: string): MeshesA
   return { item: place(model.root, { ...placed, name }), defs, notes };
 }
 
+/// How many triangles are to be seen in the end.
+export function trianglesOf({ nodes }: MeshScene): number {
+  const whole: SceneNode = { name: '', m: ident(), shapes: [], nodes };
+  return counted(whole).triangles.get(whole)!;
+}
+
 const sizesOf = (at: Matrix): Vec3 => [Math.hypot(at[0], at[1], at[2]), Math.hypot(at[4], at[5], at[6]), Math.hypot(at[8], at[9], at[10])];
 
 /// How often nodes are used, and how many triangles are to be seen in each: a node that stands twice within each of thirty

@@ -2,7 +2,7 @@
 
 import { type Def, faceNormal, faceTris, pointOf } from '../geometry/def';
 import { plainPaint } from '../geometry/paint';
-import { apply, cross, det3, IDENT, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
+import { apply, applyDir, cross, det3, IDENT, length, type Matrix, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 
 export interface Triangle {
@@ -18,12 +18,14 @@ export function flatTris(model: Model, def: Def = model.root, m: Matrix = IDENT,
     if (!keep(path)) return;
     const mirrored = det3(at) < 0;
     for (const face of each.faces.values()) {
-      if (!length(faceNormal(each, face))) continue;
+      const out = faceNormal(each, face);
+      if (!length(out)) continue;
       const color = plainPaint(face.color) ?? paint;
       for (const [a, b, c] of faceTris(each, face)) {
         const [p, q, r] = [a, b, c].map((v) => apply(at, pointOf(each, v)));
         const corners: [Vec3, Vec3, Vec3] = mirrored ? [p, r, q] : [p, q, r];
-        found.push({ p: corners, n: unit(cross(sub(corners[1], corners[0]), sub(corners[2], corners[0]))), ...(color && { color }) });
+        const n = cross(sub(corners[1], corners[0]), sub(corners[2], corners[0]));
+        found.push({ p: corners, n: unit(length(n) ? n : applyDir(at, out)), ...(color && { color }) });
       }
     }
   }, def, m);

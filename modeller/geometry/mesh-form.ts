@@ -31,7 +31,19 @@ export function unb64<T extends Numbers>(text: unknown, Type: { new (buffer: Arr
   return new Type(fromBase64(text).slice().buffer as ArrayBuffer);
 }
 
-export function meshToJSON(mesh: Mesh): StoredMesh {
+const written = new WeakMap<Mesh, { state: string; stored: Readonly<StoredMesh> }>();
+
+/// Written once for each state of the mesh: recovery copies are made often, and most meshes rest.
+export function meshToJSON(mesh: Mesh): Readonly<StoredMesh> {
+  const state = [mesh.v, mesh.topo, mesh.live, mesh.nv, mesh.nf, mesh.paints.length, mesh.attrs.size].join();
+  const there = written.get(mesh);
+  if (there?.state === state && !mesh.recording) return there.stored;
+  const stored = formOf(mesh);
+  if (!mesh.recording) written.set(mesh, { state, stored });
+  return stored;
+}
+
+function formOf(mesh: Mesh): StoredMesh {
   const living: Record<Slots, number[]> = { v: [], h: [], f: [] };
   const names = new Int32Array(mesh.nv);
   for (let v = 0; v < mesh.nv; v++) if (!mesh.vertDead(v)) names[v] = living.v.push(v) - 1;

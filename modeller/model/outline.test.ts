@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { rotation, translation } from '../geometry/vec';
 import { Model } from './model';
 import { moveTo, reorder } from './outline';
+import { addTag, deleteTag, renameTag } from './tags';
 
 let model: Model;
 const place = (holder: string, def: string, m = translation([1, 0, 0])) => {
@@ -47,4 +48,13 @@ test.each<[number, number | undefined, 'before' | 'after', number[], boolean]>([
 ])('%i goes to %s, %s it', (id, ref, where, expected, moved) => {
   place('root', 'd3');
   expect([reorder(model.root, id, ref, where), [...model.root.insts.keys()]]).toEqual([moved, expected]);
+});
+
+test('a tag’s new name holds for all that wear it, and no two are alike', () => {
+  model.root.insts.get(1)!.tag = addTag(model, 'Walls');
+  addTag(model, 'Roof');
+  for (const [old, name, key] of [['Walls', 'ROOF', 'taken'], ['Walls', ' ', 'empty'], ['Doors', 'X', 'gone']] as const) expect(() => renameTag(model, old, name)).toThrow(`m3d.tag.${key}`);
+  expect([renameTag(model, 'Walls', 'walls'), model.root.insts.get(1)!.tag]).toEqual(['walls', 'walls']);
+  deleteTag(model, 'walls');
+  expect([model.tags, model.root.insts.get(1)!.tag]).toEqual([[{ name: 'Roof' }], undefined]);
 });

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { addPolygon } from '../geometry/regions';
 import { pushPull } from '../geometry/surface';
 import { Model } from './model';
-import { buildReport } from './report';
+import { vAdd, eAdd } from '../geometry/def';
+import { IDENT, scaling } from '../geometry/vec';
+import { buildReport, figuresOf } from './report';
 
 test('a report measures what is placed, by tag and by colour', () => {
   const model = new Model();
@@ -23,4 +25,19 @@ test('a report measures what is placed, by tag and by colour', () => {
   expect(buildReport(model, 'tag', true).volume).toBeCloseTo(12);
   model.tags = [{ name: 'Walls', hidden: true }];
   expect(buildReport(model, 'tag').volume).toBeCloseTo(2);
+});
+
+test('a group measures what is placed in it, and has a volume only when all of it is solid', () => {
+  const model = new Model();
+  const cube = model.newDef('component');
+  addPolygon(cube, [[0, 0, 0], [1, 0, 0], [1, 1, 0], [0, 1, 0]]);
+  pushPull(cube, [...cube.faces.keys()][0], 1);
+  const group = model.newDef('group');
+  for (const m of [scaling(2), scaling([-1, 1, 1]), scaling([2, 1, 1])]) group.insts.set(group.next++, { def: cube.id, m });
+  const close = ({ area, volume, ...rest }: ReturnType<typeof figuresOf>) => ({ area: Math.round(area * 1e6) / 1e6, volume: volume && Math.round(volume * 1e6) / 1e6, ...rest });
+  expect(close(figuresOf(model, group, IDENT))).toEqual({ area: 24 + 6 + 10, volume: 11, closed: true, parts: 3 });
+  const wire = model.newDef('group');
+  eAdd(wire, vAdd(wire, [0, 0, 0]), vAdd(wire, [1, 0, 0]));
+  group.insts.set(group.next++, { def: wire.id, m: scaling(1) });
+  expect(close(figuresOf(model, group, IDENT))).toEqual({ area: 40, volume: null, closed: false, parts: 3 });
 });

@@ -54,6 +54,48 @@ function scaleOf(m: Matrix): number | null {
   return even ? sizes[0] : null;
 }
 
+const measured = new WeakMap<Def, { rev: number; info: ReturnType<typeof solidInfo> }>();
+
+/// What a definition's own faces are, worked out once for each of its states.
+function infoOf(def: Def): ReturnType<typeof solidInfo> {
+  const there = measured.get(def);
+  if (there?.rev === def.rev) return there.info;
+  const info = solidInfo(def);
+  measured.set(def, { rev: def.rev, info });
+  return info;
+}
+
+export interface Figures {
+  area: number; // m²
+  volume: number | null; // m³, when all parts are solids
+  closed: boolean;
+  parts: number;
+}
+
+/// What a definition measures with all that is placed in it.
+export function figuresOf(model: Model, def: Def, m: Matrix, depth = 0): Figures {
+  const scale = scaleOf(m);
+  const own = { area: 0, volume: 0, closed: true, parts: 0 };
+  if (def.faces.size) {
+    const info = infoOf(def);
+    own.parts++;
+    own.area = scale === null ? [...def.faces.values()].reduce((sum, face) => sum + placedArea(def, face, m), 0) : info.area * scale * scale;
+    if (info.closed && info.volume !== null) own.volume = Math.abs(info.volume * det3(m));
+    else own.closed = false;
+  }
+  for (const inst of depth < DEEPEST ? def.insts.values() : []) {
+    const next = model.def(inst.def);
+    if (!next) continue;
+    const { area, volume, parts } = figuresOf(model, next, mmul(m, inst.m), depth + 1);
+    own.area += area;
+    own.parts += parts;
+    if (volume === null) own.closed = false;
+    else own.volume += volume;
+  }
+  const closed = own.closed && own.parts > 0;
+  return { area: own.area, volume: closed ? own.volume : null, closed, parts: own.parts };
+}
+
 /// With `hidden`, what is hidden counts as well.
 export function buildReport(model: Model, by: 'tag' | 'colour', hidden = false): Report {
   const rows = new Map<string, ReportRow>();
