@@ -14,7 +14,7 @@ export interface WrittenDxf {
 type Value = string | number;
 
 const DEGREES = 180 / Math.PI;
-const DRAWN = new Set(['LINE', 'LWPOLYLINE', 'CIRCLE', 'ARC', 'TEXT', 'HATCH', 'VIEWPORT', 'INSERT', 'POINT', 'MTEXT', 'DIMENSION_ALIGNED', 'DIMENSION_LINEAR']);
+const DRAWN = new Set(['LINE', 'LWPOLYLINE', 'CIRCLE', 'ARC', 'TEXT', 'HATCH', 'VIEWPORT', 'INSERT', 'POINT', '3DFACE', 'MTEXT', 'DIMENSION_ALIGNED', 'DIMENSION_LINEAR']);
 
 /// The dimension variables that are written, with their groups.
 const DIM_CODES = { DIMSCALE: 40, DIMASZ: 41, DIMEXO: 42, DIMEXE: 44, DIMTXT: 140, DIMTSZ: 142, DIMLFAC: 144, DIMGAP: 147, DIMTIH: 73, DIMTOH: 74, DIMTAD: 77, DIMZIN: 78, DIMDEC: 271, DIMLUNIT: 277 } as const;
@@ -223,6 +223,11 @@ class DxfOut {
         this.point(10, entity.start);
         this.point(11, entity.end);
         break;
+      case '3DFACE':
+        this.put([100, 'AcDbFace']);
+        entity.points.forEach((p, i) => this.point(10 + i, p));
+        if (entity.invisibleEdges) this.put([70, entity.invisibleEdges]);
+        break;
       case 'POINT':
         this.put([100, 'AcDbPoint']);
         this.point(10, entity.position);
@@ -259,6 +264,7 @@ class DxfOut {
         this.put([100, 'AcDbBlockReference'], [2, entity.block]);
         this.point(10, entity.insert);
         this.put([41, entity.scale.x], [42, entity.scale.y], [43, entity.scale.z], [50, entity.rotation * DEGREES]);
+        if (entity.extrusion && entity.extrusion.z !== 1) this.point(210, entity.extrusion);
         break;
       case 'HATCH':
         this.hatch(entity);

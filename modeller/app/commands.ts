@@ -1,5 +1,6 @@
 /// Everything that can be done with the open model, as commands: the tools, groups, editing, views and files.
 
+import { busy } from '../../shell/busy/busy';
 import type { Commands } from '../../shell/commands/commands';
 import { ask } from '../../shell/dialogs/dialog';
 import { say } from '../../shell/dialogs/message';
@@ -56,7 +57,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('file-vector', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 const FINE = 4000; // triangles of a drawn group that is about to be bent
 
@@ -240,6 +241,13 @@ export function addCommands(desk: Desk): void {
     await give(exportOBJ(model, `${base()}.mtl`), `${base()}.obj`, 'model/obj');
     await give(exportMTL(model), `${base().replace(/\s/g, '_')}.mtl`, 'model/mtl');
   }, { why: filled });
+  for (const kind of ['dwg', 'dxf'] as const) {
+    add(`export.${kind}`, `wexlan.export.${kind}`, 'file-vector', async () => {
+      const [{ modelDrawing }, { writeDrawing }] = await Promise.all([import('../exchange/drawing-out'), import('../../shell/drawing/write/write-drawing')]);
+      const { bytes } = await busy({ title: t('wexlan.export.writing', { file: `${base()}.${kind}` }) }, () => writeDrawing(modelDrawing(model), kind === 'dwg' ? 'AC1024' : 'dxf', null));
+      await give(bytes, `${base()}.${kind}`, `image/vnd.${kind}`);
+    }, { why: filled, tip: 'wexlan.tip.drawing' });
+  }
   add('export.ifc', 'wexlan.export.ifc', 'building', () => give(exportIFCReport(model, base()), `${base()}.ifc`, 'application/x-step'), { why: filled, tip: 'wexlan.tip.ifc' });
   add('export.picture', 'wexlan.export.picture', 'photo', async () => {
     const sizes = view.pictureSizes();

@@ -49,7 +49,7 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'wexlan.tab.file',
     groups: [
       { id: 'file', label: 'wexlan.group.file', tools: ['file.new*', 'file.open*', 'file.import', 'file.save', 'file.saveas', 'file.close'] },
-      { id: 'export', label: 'wexlan.group.export', tools: ['export.ifc*', 'export.stl', 'export.obj', 'export.picture'] },
+      { id: 'export', label: 'wexlan.group.export', tools: ['export.ifc*', 'export.dwg', 'export.dxf', 'export.stl', 'export.obj', 'export.picture'] },
       { id: 'suite', label: 'wexlan.group.suite', tools: ['app.halvyn*'] },
     ],
   },

@@ -1,5 +1,6 @@
 /// Files of other programs: a drawing to model on, and a mesh beside it.
 
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { command } from '../harness';
 import { openWexlan } from './drive';
@@ -32,6 +33,13 @@ test('a drawing without a unit is asked for it, and a COLLADA mesh stands in its
   await expect.poll(box).toEqual([6, 4, 0.5]);
   const shapes = await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].filter(({ faces }) => faces.size).map(({ name, faces, verts }) => [name, faces.size, verts.size]));
   expect(shapes).toEqual([[expect.any(String), 1, 4]]);
+  // and out again, for the CAD program that the drawing came from
+  for (const [kind, begins] of [['DXF', '  0'], ['DWG', 'AC1024']]) {
+    const given = page.waitForEvent('download');
+    await command(page, kind, 'File');
+    const file = await (await given).path();
+    expect((await readFile(file, 'latin1')).replace(/^0/, '  0').slice(0, begins.length)).toBe(begins);
+  }
   await bring('broken.glb', 'nothing');
   await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('broken.glb can’t be opened: It can’t be read: it is damaged, or needs files that lie beside it.');
 });
