@@ -23,6 +23,7 @@ import { ensureMesh, finerMesh, fromMesh, settleMesh, toMesh } from '../model/me
 import type { Model } from '../model/model';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
+import { BEAM_DEFAULT_CAP } from '../view/beams';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
 import type { Clipboard } from './clipboard-ui';
 import { MODIFIER_ICONS, TOOL_ICONS } from './ribbon-plan';
@@ -57,7 +58,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('file-vector', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('file-vector', 'lamp', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
 
 const FINE = 4000; // triangles of a drawn group that is about to be bent
 
@@ -211,6 +212,7 @@ export function addCommands(desk: Desk): void {
   add('view.axes', 'wexlan.view.axes', 'axis-x', () => desk.setStyle({ axes: !view.style.axes }), { pressed: () => view.style.axes });
   add('view.axes-back', 'wexlan.axes.back', 'restore', () => tools.step(t('m3d.undo.axes'), (_, m) => (m.axesM = null)), { why: () => open() || (model.axesM ? '' : t('wexlan.why.axes')) });
   add('view.shadows', 'wexlan.view.shadows', 'shadow', () => desk.setStyle({ shadows: !view.style.shadows }), { pressed: () => view.style.shadows });
+  add('view.beams', 'wexlan.view.beams', 'lamp', () => tools.step(t('wexlan.view.beams'), (_, m) => (m.beams = m.beams ? null : { cap: BEAM_DEFAULT_CAP })), { pressed: () => !!model.beams, why: () => open() || ([...model.lights.values()].some(({ kind }) => kind === 'spot') ? '' : t('wexlan.why.spot')) });
   const cuts = () => !!(model.section ?? model.cutBox);
   add('view.section', 'wexlan.view.section', 'section', () => {
     const on = !cuts();

@@ -1,5 +1,6 @@
 /// The panels beside the view: what is selected, the groups of the model, its tags and its scenes.
 
+import { typedNumber } from '../../base/typed-number';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { menu } from '../../shell/dialogs/menu';
@@ -17,6 +18,7 @@ import { distance, mmul } from '../geometry/vec';
 import { IFC_CLASSES, setBuildingClass, STATUSES } from '../model/building-class';
 import { dimScope, setDimLength } from '../model/dimensions';
 import { addFolder, deleteFolder, type Folder, freeName, putIn } from '../model/folders';
+import { cleanLight, type Light, LIGHT_KINDS } from '../model/lights';
 import type { Model } from '../model/model';
 import { moveTo } from '../model/outline';
 import { figuresOf } from '../model/report';
@@ -154,6 +156,19 @@ export function createInfo(host: PanelHost): Panel {
       rows.push(row(t('wexlan.section'), look));
       rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
       if (own instanceof MeshDef) rows.push(...shownRows(host, own));
+    } else if (sel.length === 1 && sel[0].t === 'l' && model.lights.has(sel[0].id)) {
+      const { id } = sel[0];
+      const light = model.lights.get(id)!;
+      const set = (part: Partial<Light>) => host.change(t('m3d.undo.light'), (_, m) => m.lights.set(id, cleanLight({ ...m.lights.get(id), ...part })!));
+      const number = (key: 'lumens' | 'angle') => {
+        const label = t(`wexlan.light.${key}`);
+        return field(label, String(light[key]), (text) => (Number.isFinite(typedNumber(text)) ? set({ [key]: typedNumber(text) }) : refresh()));
+      };
+      const on = h('input', { type: 'checkbox', checked: light.on, 'aria-label': t('wexlan.light.on'), onchange: () => set({ on: on.checked }) });
+      rows.push(head('bulb', light.name || t('wexlan.tool.light'), t(`wexlan.light.${light.kind}`)), field(t('wexlan.info.name'), light.name, (name) => set({ name })), row(t('wexlan.light.on'), on));
+      rows.push(choice(t('wexlan.light.kind'), light.kind, LIGHT_KINDS.map((kind): [string, string] => [kind, t(`wexlan.light.${kind}`)]), (kind) => set({ kind: kind as Light['kind'] })), number('lumens'));
+      if (light.kind === 'spot') rows.push(number('angle'));
+      rows.push(colorOf(light.color, (color) => set({ color })));
     } else if (sel.length === 1 && sel[0].t === 'd' && model.dims.has(sel[0].id)) {
       const { id } = sel[0];
       const dim = model.dims.get(id)!;

@@ -5,8 +5,8 @@ import type { RibbonPlan } from '../../shell/workspace/ribbon-content';
 import type { ToolboxGroup } from '../../shell/workspace/types';
 import type { ModifierKind } from '../geometry/modifiers';
 
-const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import', 'vector-spline', 'axis-y', 'chart-grid-dots');
-const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place', 'curve', 'axes', 'cage'];
+const names = iconNames('pointer', 'line', 'rectangle', 'circle', 'hexagon', 'vector-bezier-arc', 'push-pull', 'arrows-move', 'rotate', 'resize', 'border-outer', 'eraser', 'bucket-droplet', 'ruler-measure', 'dimensions', 'section', 'rotate-3d', 'hand-stop', 'zoom-in', 'scribble', 'route', 'angle', 'text-caption', 'box-align-top', 'brush', 'package-import', 'vector-spline', 'axis-y', 'chart-grid-dots', 'bulb');
+const TOOLS = ['select', 'line', 'rect', 'circle', 'polygon', 'arc', 'push', 'move', 'rotate', 'scale', 'offset', 'erase', 'paint', 'tape', 'dim', 'section', 'orbit', 'pan', 'zoom', 'freehand', 'follow', 'protractor', 'text', 'box', 'sculpt', 'place', 'curve', 'axes', 'cage', 'light'];
 
 export const TOOL_ICONS: Readonly<Record<string, string>> = Object.fromEntries(TOOLS.map((tool, i) => [tool, names[i]]));
 
@@ -41,7 +41,7 @@ export const ribbonPlan: RibbonPlan[] = [
     groups: [
       { id: 'camera', label: 'wexlan.group.camera', tools: ['view.fit*', 'tool.orbit', 'tool.pan', 'tool.zoom'] },
       { id: 'standard', label: 'wexlan.group.standard', tools: ['view.top', 'view.front', 'view.right', 'view.back', 'view.left', 'view.iso'] },
-      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'tool.axes', 'view.axes-back', 'view.shadows', 'view.section', 'view.scene', 'view.tag'] },
+      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'tool.axes', 'view.axes-back', 'view.shadows', 'tool.light', 'view.beams', 'view.section', 'view.scene', 'view.tag'] },
     ],
   },
   {

@@ -43,6 +43,7 @@ import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
 import { createSections } from './sections-ui';
+import { createStoreys } from './storeys-ui';
 import { createSun } from './sun-ui';
 import { createVariables } from './variables-ui';
 import './wexlan.css';
@@ -140,7 +141,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     else {
       const away = new Set(model.tags.filter((tag) => tag.hidden).map(({ name }) => name));
       const unseen = ({ hidden, tag }: Placement) => hidden || (!!tag && away.has(tag));
-      const left = sel.filter(({ t: kind, id }) => !(kind === 'i' && open.def.insts.has(id) && unseen(open.def.insts.get(id)!)) && ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims, s: model.sections })[kind].has(id));
+      const left = sel.filter(({ t: kind, id }) => !(kind === 'i' && open.def.insts.has(id) && unseen(open.def.insts.get(id)!)) && ({ e: open.def.edges, f: open.def.faces, i: open.def.insts, g: model.guides, d: model.dims, s: model.sections, l: model.lights })[kind].has(id));
       if (left.length !== sel.length) sel = left;
     }
     refresh();
@@ -152,7 +153,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  const panels = () => [info, outline, tags, scenes, sections, variables, sun];
+  const panels = () => [info, outline, tags, scenes, sections, storeys, variables, sun];
   const refresh = () => {
     for (const panel of panels()) panel.refresh();
     drawTrail();
@@ -287,6 +288,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const tags = createTags(panelHost);
   const scenes = createScenes(panelHost);
   const sections = createSections(panelHost);
+  const storeys = createStoreys(panelHost);
   const variables = createVariables(panelHost, async () => {
     const [file] = await host.openFile([{ description: 'CSV', extensions: ['.csv', '.txt'] }]);
     return file ? file.text() : null;
@@ -637,6 +639,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         { id: 'scenes', label: 'wexlan.panel.scenes', side: 'right', icon: 'camera', element: scenes.element, with: 'outline' },
         { id: 'sections', label: 'wexlan.panel.sections', side: 'right', icon: 'section', element: sections.element, with: 'outline' },
         { id: 'variables', label: 'wexlan.panel.variables', side: 'right', icon: 'variable', element: variables.element, with: 'outline' },
+        { id: 'storeys', label: 'wexlan.panel.storeys', side: 'right', icon: 'stairs', element: storeys.element, with: 'outline' },
         { id: 'sun', label: 'wexlan.panel.sun', side: 'right', icon: 'sun', element: sun.element, with: 'outline' },
       ],
       commands,

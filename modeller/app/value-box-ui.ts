@@ -5,6 +5,7 @@ import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { BRUSHES, type BrushKind } from '../geometry/sculpt';
+import { LIGHT_KINDS } from '../model/lights';
 import type { Tools } from '../tools/controller';
 import { placeable } from '../tools/place';
 import { thumbnail, tileOf } from './pictures';
@@ -96,6 +97,11 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
         };
         if (able.length) own.append(h('label', { class: 'ws-field' }, t('wexlan.component'), which));
         if (able.some(({ stands }) => stands)) own.append(h('label', { class: 'line', 'data-tip': t('wexlan.tip.fit') }, fit, t('wexlan.fit')));
+      }
+      if (tool === 'light') {
+        const kind = h('select', { class: 'select' }, LIGHT_KINDS.map((each) => h('option', { value: each, selected: each === tools.lamp }, t(`wexlan.light.${each}`))));
+        kind.onchange = () => void (tools.lamp = kind.value as (typeof LIGHT_KINDS)[number]);
+        own.append(h('label', { class: 'ws-field' }, t('wexlan.light.kind'), kind));
       }
       if (tool === 'sculpt') {
         const { brush } = tools;

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { addPolygon } from '../geometry/regions';
 import { pushPull } from '../geometry/surface';
-import { rotation, scaling, type Vec3 } from '../geometry/vec';
+import { rotation, scaling, translation, type Vec3 } from '../geometry/vec';
 import { Model } from '../model/model';
+import { cleanStoreys } from '../model/storeys';
 import { exportIFCReport, ifcGuid, rigid, stepString } from './ifc-report';
 import { exportMTL } from './obj';
 import { exportSTL } from './stl';
@@ -45,4 +46,16 @@ test('names and identities in the IFC report', () => {
   Object.assign(inst, { ifcClass: 'IfcDoor', m: scaling([0.9, 0.1, 2.1]) });
   expect(exportIFCReport(door, 'House')).toMatch(/IFCDOOR\(.*,\$,2\.1,0\.9,\$,\$,\$\);/);
   expect(text.match(/IFCFACE\(/g)).toHaveLength(6);
+});
+
+test('groups stand on the levels that they begin at', () => {
+  const model = cube();
+  const [inst] = model.root.insts.values();
+  model.root.insts.set(99, { ...inst, m: translation([0, 0, 2.95]) });
+  model.storeys = cleanStoreys([{ name: 'First floor', elevation: 3 }, { name: 'Ground', elevation: 0 }, { name: 'Again', elevation: 1e-7 }, { name: '', elevation: 9 }, { name: 'Sky', elevation: 2e6 }]);
+  const text = exportIFCReport(model, 'House');
+  const storeys = [...text.matchAll(/(#\d+)=IFCBUILDINGSTOREY\('.{22}',\$,'(.*?)'.*,(.*)\);/g)].map(([, id, name, elevation]) => [name, elevation, text.match(new RegExp(`IFCRELCONTAINED.*\\((#[\\d,#]+)\\),${id}\\)`))?.[1].split(',').length]);
+  expect(storeys).toEqual([['Ground', '0.', 1], ['First floor', '3.', 1]]);
+  // in the axes of its level
+  expect(text).toContain('IFCCARTESIANPOINT((0.,0.,-0.05))');
 });

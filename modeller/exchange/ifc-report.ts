@@ -4,9 +4,10 @@
 import { type Def, loopPoints } from '../geometry/def';
 import { plainPaint } from '../geometry/paint';
 import { solidInfo } from '../geometry/surface';
-import { apply, det3, IDENT, length, type Matrix, mmul, type Vec3 } from '../geometry/vec';
+import { apply, det3, IDENT, length, type Matrix, mmul, translation, type Vec3 } from '../geometry/vec';
 import { IFC_CLASSES, localBox } from '../model/building-class';
 import type { Model } from '../model/model';
+import { storeyAt } from '../model/storeys';
 import type { Placement } from '../geometry/def';
 
 const ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_$';
@@ -134,6 +135,8 @@ function elements(model: Model): Element[] {
   return found;
 }
 
+const lowest = ({ faces, at }: Element): number => faces.reduce((least, loops) => loops[0].reduce((low, p) => Math.min(low, apply(at ?? IDENT, p)[2]), least), Infinity);
+
 const real = (value: number): string => {
   const text = String(Number(value.toFixed(9)) + 0).toUpperCase();
   return text.includes('.') ? text : text.includes('E') ? text.replace('E', '.E') : `${text}.`;
@@ -157,9 +160,15 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
   const project = add(`IFCPROJECT(${guid('project')},$,${stepString(name)},$,$,$,$,(${context}),${add(`IFCUNITASSIGNMENT((${units.join()}))`)})`);
   const site = add(`IFCSITE(${guid('site')},$,'Site',$,$,${add(`IFCLOCALPLACEMENT($,${base})`)},$,$,.ELEMENT.,$,$,$,$,$)`);
   const building = add(`IFCBUILDING(${guid('building')},$,${stepString(name)},$,$,${add(`IFCLOCALPLACEMENT($,${base})`)},$,$,.ELEMENT.,$,$,$)`);
-  const level = add(`IFCLOCALPLACEMENT($,${base})`);
-  const storey = add(`IFCBUILDINGSTOREY(${guid('storey')},$,'Ground floor',$,$,${level},$,$,.ELEMENT.,0.)`);
-  for (const [seed, whole, part] of [['a', project, site], ['b', site, building], ['c', building, storey]]) add(`IFCRELAGGREGATES(${guid(seed)},$,$,$,${whole},(${part}))`);
+  const storeys = model.storeys.length ? model.storeys : [{ name: 'Ground floor', elevation: 0 }];
+  const levels = new Map(
+    storeys.map((storey, i) => {
+      const level = add(`IFCLOCALPLACEMENT($,${placement(translation([0, 0, storey.elevation]))})`);
+      const id = add(`IFCBUILDINGSTOREY(${guid(i ? `storey ${i}` : 'storey')},$,${stepString(storey.name)},$,$,${level},$,$,.ELEMENT.,${real(storey.elevation)})`);
+      return [storey, { id, level, held: [] as string[] }];
+    }),
+  );
+  for (const [seed, whole, parts] of [['a', project, [site]], ['b', site, [building]], ['c', building, [...levels.values()].map(({ id }) => id)]] as const) add(`IFCRELAGGREGATES(${guid(seed)},$,$,$,${whole},(${parts.join()}))`);
 
   const styles = new Map<string, string>();
   const styleOf = (color: string) => {
@@ -170,7 +179,9 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
     }
     return styles.get(color)!;
   };
-  const made = elements(model).map((element) => {
+  for (const element of elements(model)) {
+    const storey = storeyAt(storeys, lowest(element));
+    const { level, held } = levels.get(storey)!;
     const faces = element.faces.map((loops) => {
       const bounds = loops.map((loop, i) => add(`${i ? 'IFCFACEBOUND' : 'IFCFACEOUTERBOUND'}(${add(`IFCPOLYLOOP((${loop.map(point).join()}))`)},.T.)`));
       return add(`IFCFACE((${bounds.join()}))`);
@@ -180,7 +191,8 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
       : add(`IFCSHELLBASEDSURFACEMODEL((${add(`IFCOPENSHELL((${faces.join()}))`)}))`);
     if (element.color) add(`IFCSTYLEDITEM(${item},(${styleOf(element.color)}),$)`);
     const shape = add(`IFCSHAPEREPRESENTATION(${context},'Body','${element.closed ? 'Brep' : 'SurfaceModel'}',(${item}))`);
-    const at = add(`IFCLOCALPLACEMENT(${level},${element.at ? placement(element.at) : base})`);
+    // from the level up
+    const at = add(`IFCLOCALPLACEMENT(${level},${placement(mmul(translation([0, 0, -storey.elevation]), element.at ?? IDENT))})`);
     const lengths = element.sizes ? lengthsOf(element.cls, element.sizes) : [];
     const tail = OPENINGS.has(element.cls) ? `${lengths.length ? lengths.map(([, value]) => real(value)).join() : '$,$'},$,$,$` : '$';
     const id = add(`${element.cls.toUpperCase()}(${guid(element.key)},$,${stepString(element.name)},$,$,${at},${add(`IFCPRODUCTDEFINITIONSHAPE($,$,(${shape}))`)},$,${tail})`);
@@ -193,9 +205,9 @@ export function exportIFCReport(model: Model, name: string, now = new Date()): s
       const set = add(`IFCPROPERTYSET(${guid(`${element.key} p`)},$,'Pset_${element.cls === 'IfcFurniture' ? 'FurnitureType' : element.cls.slice(3)}Common',$,(${status}))`);
       add(`IFCRELDEFINESBYPROPERTIES(${guid(`${element.key} r`)},$,$,$,(${id}),${set})`);
     }
-    return id;
-  });
-  if (made.length) add(`IFCRELCONTAINEDINSPATIALSTRUCTURE(${guid('contains')},$,$,$,(${made.join()}),${storey})`);
+    held.push(id);
+  }
+  [...levels.values()].forEach(({ id, held }, i) => held.length && add(`IFCRELCONTAINEDINSPATIALSTRUCTURE(${guid(i ? `contains ${i}` : 'contains')},$,$,$,(${held.join()}),${id})`));
   const stamp = now.toISOString().slice(0, 19);
   return [
     'ISO-10303-21;',

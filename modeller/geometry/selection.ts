@@ -8,7 +8,7 @@ import { apply, cross, det3, distance, dot, EPS, invert, length, mmul, type Matr
 
 /// "e" an edge, "f" a face, "i" a placement, "g" a guide, "d" a dimension.
 export interface Item {
-  t: 'e' | 'f' | 'i' | 'g' | 'd' | 's'; // edge, face, placement; guide, dimension, section plane of the model
+  t: 'e' | 'f' | 'i' | 'g' | 'd' | 's' | 'l'; // edge, face, placement; guide, dimension, section plane and lamp of the model
   id: number;
 }
 

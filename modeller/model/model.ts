@@ -17,10 +17,12 @@ import type { SavedCamera } from '../../shell/view/camera';
 import { cleanVariables, type Variable } from '../units/variables';
 import type { ModelImage } from './images';
 import { settleDims } from './dimensions';
+import { type Beams, cleanBeams, cleanLight, type Light } from './lights';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { gcMeshes } from './mesh-edit';
 import { addSection, cleanBox, cleanSection, readSections, readVis, type Section, type SectionBox, type SectionPlane, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
+import { cleanStoreys, type Storey } from './storeys';
 import { cleanSun, type SunTime } from './sun';
 import { cleanText, defFrom, defToJSON, isColor, isMatrix, isPoint, type MeshRef, snapJSON, standing, type StoredDef } from './stored';
 
@@ -100,6 +102,9 @@ export class Model {
   sectionView = { cuts: true, planes: true }; // whether the active one cuts, and whether they are shown
   sectionBox: SectionBox | null = null;
   sun: SunTime | null = null;
+  storeys: Storey[] = [];
+  lights = new Map<number, Light>();
+  beams: Beams | null = null; // null: they aren't shown
   sectionStyles: SectionStyle[] = [];
   axesM: Matrix | null = null; // of the drawing axes, when they aren't the world's
   variables: Variable[] = [];
@@ -126,7 +131,7 @@ export class Model {
     this.defs = new Map([['root', new Def('root')]]);
     [this.tags, this.scenes, this.variables, this.folders, this.sectionBox, this.sun, this.nextId] = [[], [], [], [], null, null, 1];
     [this.sections, this.activeSection, this.sectionView] = [new Map(), null, { cuts: true, planes: true }];
-    [this.sectionStyles, this.axesM] = [[], null];
+    [this.sectionStyles, this.axesM, this.lights, this.beams, this.storeys] = [[], null, new Map(), null, []];
     this.dims = new Map();
     this.guides = new Map();
     this.meshes = new Map();
@@ -313,8 +318,8 @@ export class Model {
   // ---- the file's form
 
   private headText(nextId = this.nextId): string {
-    const { tags, scenes, variables, folders, activeSection, sectionView, sectionBox, sun, sectionStyles, axesM } = this;
-    return JSON.stringify({ nextId, tags, scenes, variables, folders, sections: [...this.sections], activeSection, sectionView, sectionBox, sun, sectionStyles, axesM, dims: [...this.dims], guides: [...this.guides] });
+    const { tags, scenes, variables, folders, activeSection, sectionView, sectionBox, sun, sectionStyles, axesM, beams, storeys } = this;
+    return JSON.stringify({ nextId, tags, scenes, variables, folders, sections: [...this.sections], activeSection, sectionView, sectionBox, sun, sectionStyles, axesM, beams, storeys, lights: [...this.lights], dims: [...this.dims], guides: [...this.guides] });
   }
 
   toJSON(): Record<string, unknown> {
@@ -338,7 +343,7 @@ export class Model {
   }
 
   private readHead(given: unknown): void {
-    const { nextId, tags, scenes, variables, folders, section, sections, activeSection, sectionView, sectionBox, sun, sectionStyles, dims, guides, axesM } = given as Record<string, unknown>;
+    const { nextId, tags, scenes, variables, folders, section, sections, activeSection, sectionView, sectionBox, sun, sectionStyles, dims, guides, axesM, lights, beams, storeys } = given as Record<string, unknown>;
     const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, 10_000) : []);
     const record = (value: unknown) => (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
     this.nextId = Number.isSafeInteger(nextId) ? Math.max(1, nextId as number) : 1;
@@ -370,6 +375,9 @@ export class Model {
     this.sectionBox = cleanBox(sectionBox);
     this.sun = cleanSun(sun);
     this.sectionStyles = cleanSectionStyles(sectionStyles);
+    this.beams = cleanBeams(beams);
+    this.storeys = cleanStoreys(storeys);
+    this.lights = new Map(pairs(lights).flatMap(([id, light]) => (cleanLight(light) ? [[id, cleanLight(light)!]] : [])));
     const end = (value: unknown): DimEnd | null => {
       const each = record(value);
       if (!isPoint(each.p)) return null;

@@ -3,6 +3,7 @@
 import { t } from '../../shell/texts/i18n';
 import type { Placement } from '../geometry/def';
 import { add, apply, type Matrix, rotation, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { type Beams, cleanBeams } from './lights';
 import type { Model } from './model';
 import { cleanText, isPoint } from './stored';
 
@@ -40,6 +41,7 @@ export interface Visibility {
   section: number | null; // the plane that cuts
   cuts: boolean;
   box: SectionBox | null;
+  beams?: Beams;
 }
 
 const DEEPEST = 33;
@@ -82,7 +84,8 @@ export const readSections = (given: readonly (readonly [id: number, plane: Recor
 /// Reads what a scene keeps. Older files name its hidden tags alone, and hold a plane where it names one now; `planeOf`
 /// finds that.
 export function readVis(given: unknown, oldTags: unknown, planeOf: (plane: Section) => number): Visibility {
-  const { hidden, tags, section, cuts, box } = record(given);
+  const { hidden, tags, section, cuts, box, beams } = record(given);
+  const lit = cleanBeams(beams);
   const plane = cleanSection(section);
   const list = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
   return {
@@ -91,6 +94,7 @@ export function readVis(given: unknown, oldTags: unknown, planeOf: (plane: Secti
     section: plane ? planeOf(plane) : Number.isSafeInteger(section) ? (section as number) : null,
     cuts: cuts !== false,
     box: cleanBox(box),
+    ...(lit && { beams: lit }),
   };
 }
 
@@ -104,12 +108,12 @@ export function captureVis(model: Model): Visibility {
     }
   };
   visit(model.root.insts, []);
-  const { activeSection, sectionView, sectionBox } = model;
-  return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section: activeSection, cuts: sectionView.cuts, box: sectionBox });
+  const { activeSection, sectionView, sectionBox, beams } = model;
+  return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section: activeSection, cuts: sectionView.cuts, box: sectionBox, ...(beams && { beams }) });
 }
 
 /// Shows what was captured, as far as it is there still.
-export function applyVis(model: Model, { hidden, tags, section, cuts, box }: Visibility): void {
+export function applyVis(model: Model, { hidden, tags, section, cuts, box, beams }: Visibility): void {
   const away = new Set(hidden.flatMap((path) => model.placementAt(path)?.inst ?? []));
   for (const def of model.defs.values()) {
     for (const inst of def.insts.values()) {
@@ -122,6 +126,7 @@ export function applyVis(model: Model, { hidden, tags, section, cuts, box }: Vis
   const shut = new Set(tags.map((name) => name.toLowerCase()));
   model.tags = model.tags.map(({ hidden: _, ...tag }) => ({ ...tag, ...(shut.has(tag.name.toLowerCase()) && { hidden: true as const }) }));
   [model.activeSection, model.sectionView] = [section !== null && model.sections.has(section) ? section : null, { ...model.sectionView, cuts }];
+  if (beams) model.beams = { ...beams };
   // a scene without a box shows the model whole, and the box stays for others
   model.sectionBox = box ? structuredClone(box) : model.sectionBox && { ...model.sectionBox, off: true };
 }

@@ -4,6 +4,7 @@ import { AxesTool } from './axes';
 import { CageTool } from './cage';
 import { ArcTool, CircleTool, LineTool, RectTool } from './draw';
 import { EraseTool, OffsetTool, PaintTool, TapeTool } from './edit';
+import { LightTool } from './light';
 import { DimTool, SectionBoxTool, SectionTool, TextTool } from './mark';
 import { PlaceTool } from './place';
 import { PushTool } from './push';
@@ -18,7 +19,7 @@ const TOOLS: Readonly<Record<string, new (desk: ToolDesk, name: string) => Tool>
   ...{ select: SelectTool, line: LineTool, rect: RectTool, circle: CircleTool, polygon: CircleTool, arc: ArcTool, freehand: FreehandTool },
   ...{ push: PushTool, move: MoveTool, rotate: RotateTool, scale: ScaleTool, offset: OffsetTool, follow: FollowTool },
   ...{ erase: EraseTool, paint: PaintTool, tape: TapeTool, protractor: ProtractorTool, dim: DimTool, text: TextTool, section: SectionTool, box: SectionBoxTool },
-  ...{ sculpt: SculptTool, cage: CageTool, place: PlaceTool, axes: AxesTool, curve: SplineTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
+  ...{ sculpt: SculptTool, cage: CageTool, light: LightTool, place: PlaceTool, axes: AxesTool, curve: SplineTool, orbit: CamTool, pan: CamTool, zoom: CamTool },
 };
 
 export const TOOL_IDS: readonly string[] = Object.keys(TOOLS);

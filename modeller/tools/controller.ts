@@ -17,6 +17,7 @@ import type { Context, CopyMade, Pointer, Tile, Tool, ToolDesk, ToolHost } from 
 const TWICE = 450; // ms between the clicks of a double click
 const DRAG = 5; // px that make a drag
 const PICK = 7; // px beside an edge that still pick it
+const LAMP = 10; // px around one
 const REST = 350; // ms on a point that make it one to be in line with
 const MOST_REFS = 3;
 
@@ -33,6 +34,7 @@ export class Tools implements ToolDesk {
   bending: string | null = null;
   placing = '';
   fit = false;
+  lamp: ToolDesk['lamp'] = 'spot';
   brush: ToolDesk['brush'] = { kind: 'pull', radius: 0, strength: 0.5 };
   sides = { circle: 24, polygon: 6, arc: 12 };
   lastCopy: CopyMade | null = null;
@@ -223,6 +225,11 @@ export class Tools implements ToolDesk {
       offer(own ? { t: 'e', id } : { t: 'i', id: placed.path[path.length] }, near ? add(a, sub(b, a), Math.max(0, Math.min(1, near.s))) : a);
     });
     if (!path.length) {
+      for (const [id, { p }] of model.lights) {
+        const on = cam.project(p, vp);
+        const behind = hit && dot(sub(p, ray.o), ray.d) > hit.t + 0.1;
+        if (on && !behind && Math.hypot(on[0] - at.x, on[1] - at.y) < LAMP) return { t: 'l', id };
+      }
       for (const [id, dim] of model.dims) {
         const { a, from, to: far } = model.dimLine(dim);
         const to = dim.text ? a : far;

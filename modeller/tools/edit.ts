@@ -150,6 +150,7 @@ export function deleteItems(T: Tool['T'], items: readonly Item[], label = t('m3d
       if (kind === 'g') model.guides.delete(id);
       if (kind === 'd') model.dims.delete(id);
       if (kind === 's') model.sections.delete(id);
+      if (kind === 'l') model.lights.delete(id);
     }
     deleteSel(def, items);
     model.purge();

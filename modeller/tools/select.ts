@@ -10,6 +10,7 @@ import { dimScope, setDimLength, setEdgeLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
 import { closest, rayPlane } from '../view/scene';
 import { wholeCurves } from './edit';
+import { lampAt } from './light';
 import { editText, offAt } from './mark';
 import { type Pointer, Tool } from './tool';
 
@@ -17,6 +18,7 @@ export class SelectTool extends Tool {
   private start: Pointer | null = null;
   private dim: number | null = null; // under the press
   private plane: { id: number; from: Vec3 } | null = null; // of a section, and where it was taken
+  private lamp: number | null = null;
   private carried = false;
   override get hint(): string {
     return t('m3d.tool.click_to_select_drag_left_to');
@@ -26,6 +28,7 @@ export class SelectTool extends Tool {
     this.start = at;
     const item = this.T.pickAt(at);
     this.dim = item?.t === 'd' ? item.id : null;
+    this.lamp = item?.t === 'l' ? item.id : null;
     const plane = item?.t === 's' && this.h.model.sections.get(item.id);
     const from = plane && rayPlane(this.h.cam.ray(at.x, at.y), plane.p, plane.n)?.p;
     this.plane = from ? { id: item!.id, from } : null;
@@ -43,6 +46,20 @@ export class SelectTool extends Tool {
     if (!dim) return;
     const off = offAt(this.T, at, dim);
     model.preview((now) => now.dims.set(id, { ...dim, off }), []);
+    this.h.changed();
+  }
+
+  /// A lamp hangs where the pointer is.
+  private hang(id: number, at: Pointer): void {
+    const { model } = this.h;
+    if (!this.carried) {
+      model.begin();
+      this.h.setSel([{ t: 'l', id }]);
+    }
+    [this.busy, this.carried] = [true, true];
+    const snap = this.T.snap(at);
+    model.preview((now) => now.lights.set(id, { ...now.lights.get(id)!, ...lampAt(this.T, snap) }), []);
+    this.show(snap);
     this.h.changed();
   }
 
@@ -68,6 +85,7 @@ export class SelectTool extends Tool {
       if (!at.dragged) return;
       if (this.dim !== null) return this.carry(this.dim, at);
       if (this.plane) return this.push(this.plane, at);
+      if (this.lamp !== null) return this.hang(this.lamp, at);
       this.busy = true;
       return this.h.overlay({ rect: { x0: start.x, y0: start.y, x1: at.x, y1: at.y, crossing: at.x < start.x } });
     }
@@ -78,7 +96,7 @@ export class SelectTool extends Tool {
   override up(at: Pointer): void {
     const { start } = this;
     if (this.carried) {
-      this.h.model.commit(t(this.plane ? 'm3d.undo.section' : 'm3d.undo.dim_moved'));
+      this.h.model.commit(t(this.plane ? 'm3d.undo.section' : this.lamp !== null ? 'm3d.undo.light' : 'm3d.undo.dim_moved'));
       this.carried = false;
       this.cancel();
       return this.h.changed();
@@ -212,7 +230,7 @@ export class SelectTool extends Tool {
 
   override cancel(): void {
     if (this.carried) this.h.model.abort();
-    [this.busy, this.start, this.dim, this.plane, this.carried] = [false, null, null, null, false];
+    [this.busy, this.start, this.dim, this.plane, this.lamp, this.carried] = [false, null, null, null, null, false];
   }
 }
 

@@ -6,6 +6,7 @@ import type { Def } from '../geometry/def';
 import type { BrushKind } from '../geometry/sculpt';
 import type { Item } from '../geometry/selection';
 import type { Matrix, Vec3 } from '../geometry/vec';
+import type { Light } from '../model/lights';
 import type { Model } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
 import { formatLength } from '../units/units';
@@ -86,6 +87,7 @@ export interface ToolDesk {
   picture: Tile | null; // in place of the colour
   bending: string | null; // the curve that the Curve tool shall show the points of
   placing: string; // the component that the Place tool has in hand
+  lamp: Light['kind']; // that the Light tool places
   fit: boolean; // which takes the size of the face that it is put on
   brush: { kind: BrushKind; radius: number /* m; 0 suits the model */; strength: number };
   sides: { circle: number; polygon: number; arc: number };

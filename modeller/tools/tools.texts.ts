@@ -161,6 +161,8 @@ export default texts({
   'm3d.tool.place_no_fit': 'It can’t fill this face.',
   'm3d.tool.cage_start': 'Click a group to put a cage around it.',
   'm3d.tool.cage_pull': 'Drag a point of the cage, or several with [Shift]. Arrow keys choose the axis.',
+  'm3d.tool.light': 'Click where the lamp hangs. It shines away from the face.',
+  'm3d.undo.light': 'Lamp',
   'm3d.undo.cage': 'Cage',
   'm3d.tool.sculpt_coarse': 'The mesh has no points there. Take a larger brush, or a finer mesh.',
   'm3d.mesh.pick_a_group': 'Only groups can be kneaded. Make one of it first.',

@@ -28,7 +28,7 @@ abstract class TransformTool extends ClickTool {
   protected ensure(at: Pointer): boolean {
     if (this.movable().length) return true;
     const item = this.T.pickAt(at);
-    if (!item || item.t === 'g' || item.t === 'd' || item.t === 's') {
+    if (!item || !'efi'.includes(item.t)) {
       this.h.print(t('m3d.tool.select_something_to_move_first_or'));
       return false;
     }

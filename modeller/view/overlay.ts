@@ -60,6 +60,14 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
     if (at && !d) plus(g, at, color);
   }
 
+  for (const [id, { p, on, dir, kind }] of model.lights) {
+    const at = cam.project(p, vp);
+    if (!at) continue;
+    const color = isSelected('l', id) ? colours.sel : on ? colours.section : colours.ink2;
+    if (kind !== 'point') line(p, add(p, dir, 18 * cam.pixelSize(p)), color, 1.5);
+    lamp(g, at, color, on);
+  }
+
   g.font = `550 12px ${getComputedStyle(document.body).fontFamily}`;
   g.textAlign = 'center';
   g.textBaseline = 'middle';
@@ -174,6 +182,20 @@ export function drawOverlay(g: CanvasRenderingContext2D, { cam, model, colours, 
   const { snap } = overlay;
   const at = snap && cam.project(snap.p, vp);
   if (snap && at) marker(g, at, snap.kind, kindColour(colours, snap.kind));
+}
+
+/// A small sun, or an empty ring for a lamp that is off.
+function lamp(g: CanvasRenderingContext2D, [x, y]: At, color: string, on: boolean): void {
+  [g.strokeStyle, g.fillStyle, g.lineWidth] = [color, color, 1.5];
+  g.beginPath();
+  g.arc(x, y, 4, 0, 2 * Math.PI);
+  if (on) g.fill();
+  for (let i = 0; on && i < 8; i++) {
+    const [c, s] = [Math.cos((i * Math.PI) / 4), Math.sin((i * Math.PI) / 4)];
+    g.moveTo(x + c * 6, y + s * 6);
+    g.lineTo(x + c * 9, y + s * 9);
+  }
+  g.stroke();
 }
 
 function plus(g: CanvasRenderingContext2D, [x, y]: At, color: string): void {

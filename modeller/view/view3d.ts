@@ -2,7 +2,7 @@
 /// by the middle or right button and the wheel; presses of the left one are the tools'.
 
 import {
-  BufferGeometry, Camera as RenderCamera, Color, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, Scene, ShadowMaterial, Vector3,
+  BufferGeometry, Camera as RenderCamera, Color, ConeGeometry, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, PointLight, Scene, ShadowMaterial, SpotLight, Vector3,
   WebGLRenderer,
 } from 'three';
 import { LineMaterial } from 'three/examples/jsm/lines/LineMaterial.js';
@@ -21,6 +21,7 @@ import { type SectionStyle, styleAt } from '../model/section-styles';
 import { wayToSun } from '../model/sun';
 import { boxFrame } from '../model/visibility';
 import type { Overlay } from '../tools/tool';
+import { beamCone } from './beams';
 import { type Colours, readColours } from './colours';
 import { drawnOf, forget } from './geometry';
 import { drawOverlay } from './overlay';
@@ -44,6 +45,8 @@ export interface ViewState {
 }
 
 const AXIS = 500; // m
+const MOST_LAMPS = 8;
+const EXPOSURE = 0.05; // of a lamp's candela, beside the sun
 const SHAPING = new Set(['sculpt', 'cage']); // tools under which a selection would only hide the shape
 const SUN: Vec3 = [0.45, -0.75, 1]; // towards it
 
@@ -61,6 +64,7 @@ export class View3D {
   private readonly world = new Group();
   private readonly chosen = new Group();
   private readonly ghost = new Group();
+  private readonly lamps = new Group();
   private readonly chunks: Record<'active' | 'others', Chunk[]> = { active: [], others: [] };
   private readonly caps = new Group();
   private capped = '';
@@ -94,7 +98,7 @@ export class View3D {
     this.marks.className = 'wexlan-marks';
     host.append(this.canvas, this.marks);
     this.ground.matrixAutoUpdate = this.eye.matrixAutoUpdate = this.eye.matrixWorldAutoUpdate = false;
-    this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.ghost, this.sky, this.sun);
+    this.scene3.add(this.ground, this.world, this.caps, this.chosen, this.ghost, this.lamps, this.sky, this.sun);
     this.sun.position.set(...SUN);
     this.renderer.shadowMap.enabled = true;
     this.sun.shadow.mapSize.set(2048, 2048);
@@ -293,6 +297,38 @@ export class View3D {
     for (const def of this.drawn) if (!now.has(def)) forget(def);
     this.drawn = now;
     this.pictures.keepOnly(model.images.values());
+    this.light3();
+  }
+
+  /// The lamps that are lit, as many as a picture can take, and the beams of spots.
+  private light3(): void {
+    for (const each of this.lamps.children) (each as Mesh).geometry?.dispose();
+    this.lamps.clear();
+    const { beams, lights } = this.model;
+    const lit = this.style.mode === 'shaded' ? [...lights.values()].filter(({ on }) => on).slice(0, MOST_LAMPS) : [];
+    for (const { kind, p, dir, color, lumens, angle } of lit) {
+      const candela = (lumens / (4 * Math.PI)) * EXPOSURE * (kind === 'point' ? 1 : 2);
+      if (kind === 'point') {
+        const light = new PointLight(color, candela);
+        light.position.set(...p);
+        this.lamps.add(light);
+        continue;
+      }
+      const light = new SpotLight(color, candela, 0, kind === 'area' ? Math.PI / 2.2 : (angle * Math.PI) / 360, kind === 'area' ? 1 : 0.35);
+      light.position.set(...p);
+      light.target.position.set(...add(p, dir));
+      this.lamps.add(light, light.target);
+    }
+    for (const light of beams ? lit : []) {
+      const hit = this.pickScene().hit({ o: add(light.p, light.dir, 1e-3), d: light.dir });
+      const cone = beamCone(light, hit && hit.t + 1e-3, beams!.cap);
+      if (!cone) continue;
+      const mesh = new Mesh(new ConeGeometry(cone.radius, cone.length, 40, 1, true), new MeshBasicMaterial({ color: cone.color, transparent: true, opacity: Math.min(0.16, 0.08 / cone.half), side: DoubleSide, depthWrite: false }));
+      // the cone's tip stands up, half its length from its middle
+      mesh.position.set(...add(cone.apex, cone.axis, cone.length / 2));
+      mesh.quaternion.setFromUnitVectors(new Vector3(0, 1, 0), new Vector3(...cone.axis).negate());
+      this.lamps.add(mesh);
+    }
   }
 
   /// Selection and what the pointer lights.

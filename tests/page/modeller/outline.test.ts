@@ -63,4 +63,12 @@ test('a group is dragged into another one, a dimension moves it, and two section
   await page.getByRole('button', { name: 'Section 1', exact: true }).click();
   await expect.poll(cuts).toBeNull();
   expect(await model((m) => m.sections.size)).toBe(2);
+
+  // levels for the building, three metres apart until one is typed
+  await showPanel(page, 'Levels');
+  for (let i = 0; i < 3; i++) await page.getByRole('button', { name: 'New level' }).click();
+  await page.getByRole('textbox', { name: 'Elevation of Level 1' }).fill('2.7m');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => model((m) => m.storeys)).toEqual([{ name: 'Level 0', elevation: 0 }, { name: 'Level 1', elevation: 2.7 }, { name: 'Level 2', elevation: 6 }]);
+  await app.look('levels');
 });
