@@ -2,6 +2,11 @@
 
 import { expect, test } from 'vitest';
 import { openBuilding } from '../../building/sample-building';
+import type { Point } from '../../../base/plane';
+import { placeCurtain } from '../../walls/curtain/curtain-ops';
+import { wallCurtain } from '../../walls/curtain/layout';
+import { storeyLoops } from '../../walls/loops/storey-loops';
+import type { Operation } from '../../write/operation';
 import { buildingOutlines } from '../../walls/enclosing';
 import { placeOpening } from '../../walls/openings/opening-ops';
 import { drawWalls } from '../../walls/wall-ops';
@@ -60,4 +65,32 @@ test('what is dimensioned already makes room for the first window of a side, and
   const chains = readPlanAnnos(house.w()) as AnnoSpec[];
   expect(chains.map((each) => piecesOf(each, planContext(house.w(), house.levels()[0].id)).length)).toEqual([5]);
   expect(again()).toEqual([0, 0]);
+});
+
+type Line = [a: Point, b: Point];
+const [west, north]: Line[] = [[[0, 5000], [0, 0]], [[8000, 5000], [0, 5000]]];
+test.each<[string, Line[], Line[], Record<string, number[]>]>([
+  ['at its end', [[[0, 0], [5000, 0]], [[8000, 0], [8000, 5000]], north, west], [[[5000, 0], [8000, 0]]], { south: [1100, 1000, 3000, 3100] }],
+  ['between walls', [[[0, 0], [3000, 0]], [[6000, 0], [8000, 0]], [[8000, 0], [8000, 5000]], north, west], [[[3000, 0], [6000, 0]]], { south: [1100, 1000, 1000, 3000, 2100], east: [5200], west: [5200] }],
+  // no wall ends at that corner: the whole length stands in the chain
+  ['round its corner', [[[0, 0], [5000, 0]], north, west], [[[5000, 0], [8000, 0]], [[8000, 0], [8000, 5000]]], { south: [1100, 1000, 3000, 3075, 8175], north: [8175] }],
+])('a side with glass %s is measured to its corners, and to where the glass begins', async (_, walls, glass, wanted) => {
+  const house = await openBuilding([0]);
+  const run = (operation: Operation) => house.editor.modelChange(operation, { label: 'x' });
+  run(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: walls.map(([a, b]) => ({ a, b })) }));
+  for (const [a, b] of glass) run(placeCurtain({ storey: guid('level0'), ...wallCurtain({ a, b, z: 0, height: 3000 })! }));
+  run(placeOpening({ typeKey: 'door-single', wall: readWalls(house.w())[0].guid, offset: 1000, width: 1000, height: 2000, sill: 0 }));
+  const rows = (drawn: AnnoSpec[] = []) => {
+    const [{ id }] = house.levels();
+    const { outlines } = storeyLoops(house.w(), id, house.levels());
+    const existing = readWallDimensions(house.w()) as ReadDimension[];
+    return outsideRows(planContext(house.w(), id), { outlines, view: 'plan:a', level: guid('level0'), existing, near: 1000, apart: 700 }, drawn as (AnnoSpec & { guid: string })[]);
+  };
+  const { chains, specs } = rows();
+  const context = planContext(house.w(), house.levels()[0].id);
+  expect(chains.map((chain) => piecesOf(chain, context).map(({ value }) => Math.round(value)))).toEqual(Object.values(wanted));
+  // a second click adds nothing
+  run(savePlanAnnos(chains));
+  if (specs.length) run(saveWallDimensions(specs));
+  expect(rows(readPlanAnnos(house.w()) as AnnoSpec[])).toMatchObject({ chains: [], specs: [] });
 });

@@ -10,6 +10,7 @@ import { readLevels, type Level } from '../../model/levels';
 import type { ProjectMaterial } from '../../model/project/material';
 import { readMaterials } from '../../model/project/materials';
 import { readColumns, type Column } from '../../structure/columns';
+import { readScreens } from '../../walls/curtain/screens';
 import { referencePoint } from '../../walls/dimensions';
 import { readOpenings } from '../../walls/openings/opening-records';
 import { faceStop, hostOf } from '../../walls/square';
@@ -43,6 +44,7 @@ export interface PlanContext {
   storey: number | null;
   readonly wallsHere: readonly Wall[]; // of the storey
   readonly walls: ReadonlyMap<string, Wall>;
+  readonly glass: readonly Wall[]; // its curtain walls
   readonly openings: ReadonlyMap<string, Opening>;
   readonly columns: ReadonlyMap<string, Column>;
   readonly services: ReadonlyMap<string, ServiceHere>;
@@ -59,6 +61,7 @@ export interface PlanContext {
 export function planContext(w: ModelWriter, storey: number, known?: { walls: readonly Wall[]; openings: readonly Opening[] }): PlanContext {
   let wallsHere: readonly Wall[] | null = null;
   let walls: Map<string, Wall> | null = null;
+  let glass: Wall[] | null = null;
   let openings: Map<string, Opening> | null = null;
   let columns: Map<string, Column> | null = null;
   let services: Map<string, ServiceHere> | null = null;
@@ -72,6 +75,9 @@ export function planContext(w: ModelWriter, storey: number, known?: { walls: rea
     },
     get walls() {
       return (walls ??= new Map(this.wallsHere.map((wall) => [wall.guid, wall])));
+    },
+    get glass() {
+      return (glass ??= readScreens(w, storey));
     },
     get openings() {
       const all = () => known?.openings.filter((each) => each.storey === storey) ?? readOpenings(w, storey, this.wallsHere);
@@ -106,7 +112,7 @@ export function planContext(w: ModelWriter, storey: number, known?: { walls: rea
 }
 
 /// For views without the model.
-export const NOTHING: PlanContext = { storey: null, wallsHere: [], walls: new Map(), openings: new Map(), columns: new Map(), services: new Map(), grids: [], levels: [], materials: [], propOf: () => '', floorAt: () => 0 };
+export const NOTHING: PlanContext = { storey: null, wallsHere: [], walls: new Map(), glass: [], openings: new Map(), columns: new Map(), services: new Map(), grids: [], levels: [], materials: [], propOf: () => '', floorAt: () => 0 };
 
 // Places on elements
 

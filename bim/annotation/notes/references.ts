@@ -2,6 +2,7 @@
 /// They are found again each time something is drawn, so a dimension follows what it measures.
 
 import { along, cross, direction, distance, meetLines, mix, sub, unit, type Point } from '../../../base/plane';
+import { referencePoint } from '../../walls/dimensions';
 import { isLocationLine } from '../../walls/location-line';
 import type { LocationLine } from '../../walls/wall';
 import { wallGeom } from '../../walls/wall-geometry';
@@ -24,7 +25,8 @@ function onElement(ref: AnnoRef, context: PlanContext): Point | null {
   const grid = (tag: unknown) => grids.find((each) => each.tag === tag);
   if (ref.k === 'w') {
     const wall = walls.get(String(ref.wall));
-    return wall ? wallPoint(context, wall, line(ref.reference), Number(ref.station)) : null;
+    if (wall) return wallPoint(context, wall, line(ref.reference), Number(ref.station));
+    return referencePoint({ wall: String(ref.wall), reference: line(ref.reference), station: Number(ref.station) }, context.glass);
   }
   if (ref.k === 'o') {
     const opening = openings.get(String(ref.open));
