@@ -30,7 +30,7 @@ export interface PlacedText {
 }
 
 export interface AnnoItems {
-  dims: Pick<SceneDimension, 'a' | 'b' | 'text' | 'at' | 'size'>[];
+  dims: Pick<SceneDimension, 'a' | 'b' | 'text' | 'at' | 'row' | 'size'>[];
   thin: number[][];
   arcs: SceneArc[];
   frame: Point[] | null; // closed, and blank inside
@@ -56,10 +56,11 @@ export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook):
     items.texts.push({ at: anno.p!, lines: text.split('\n'), height: heights.note * scale, ...(tip && { leader: tip.p }) });
   } else if (anno.kind === 'dim' || anno.kind === 'chain') {
     const pieces = piecesOf(anno, context, OVERALL * scale);
+    const said = pieces.map(({ value }) => dimFmt(value, anno, units));
+    const places = figurePlaces(pieces, said.map((text) => textWidth(text, figures / CAPITAL) + 0.4 * figures));
     for (const [i, piece] of pieces.entries()) {
       const { a, b } = dimensionFootprint(piece);
-      const text = dimFmt(piece.value, anno, units);
-      items.dims.push({ a, b, text, size: figures, ...besideIt(pieces, i, textWidth(text, figures / CAPITAL) + 0.4 * figures) });
+      items.dims.push({ a, b, text: said[i], size: figures, ...places[i] });
       items.thin.push(...piece.witnesses.map((p, end) => witness(p, end ? b : a, scale)).filter((line) => line !== null));
     }
   } else if (anno.kind === 'angle') {
@@ -110,15 +111,31 @@ function witness(p: Point, to: Point, scale: number): number[] | null {
   return u && d > 2 * STAND_OFF * scale ? [...along(p, u, STAND_OFF * scale), ...to] : null;
 }
 
-/// Where along a piece too short for its figure the figure stands: outside the chain, on the side of its nearer end. In
-/// the middle of a chain it stays, since there it would stand on another.
-function besideIt(pieces: readonly DimensionPiece[], i: number, width: number): { at?: number } {
-  const { value, overall } = pieces[i];
-  if (overall || width <= value) return {};
-  const row = pieces.filter((piece) => !piece.overall).length;
-  const beyond = width / 2 / value;
-  if (i === row - 1) return { at: 1 + beyond };
-  return i === 0 ? { at: -beyond } : {};
+const ROWS = [0, -1, 1, 2]; // on the line, under it, over the others
+
+/// Where the figures of a chain stand so that none lies on another: each at the middle of its piece, where it has room.
+/// At the ends of the chain a figure too wide for its piece goes outside; others go under the line, or over their neighbours.
+export function figurePlaces(pieces: readonly DimensionPiece[], widths: readonly number[]): { at?: number; row?: number }[] {
+  const places = pieces.map((): { at?: number; row?: number } => ({}));
+  const taken: { row: number; from: number; to: number }[] = [];
+  const row = pieces.flatMap(({ overall }, i) => (overall ? [] : [i]));
+  let start = 0;
+  const starts = row.map((i) => (start += pieces[i].value) - pieces[i].value);
+  const fits = (i: number) => widths[i] <= pieces[i].value;
+  const put = (i: number, at: number, rows: readonly number[]) => {
+    const middle = starts[i] + at * pieces[i].value;
+    const [from, to] = [middle - widths[i] / 2, middle + widths[i] / 2];
+    const free = rows.find((each) => !taken.some((other) => other.row === each && from < other.to && other.from < to));
+    taken.push({ row: free ?? rows[0], from, to });
+    places[i] = { ...(at !== 0.5 && { at }), ...(free && { row: free }) };
+  };
+  for (const i of row) if (fits(i)) put(i, 0.5, [0]);
+  for (const i of row) {
+    if (fits(i)) continue;
+    const beyond = widths[i] / 2 / pieces[i].value;
+    put(i, i === row.at(-1) ? 1 + beyond : i === 0 ? -beyond : 0.5, ROWS);
+  }
+  return places;
 }
 
 // What can be picked

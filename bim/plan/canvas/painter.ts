@@ -452,7 +452,7 @@ const FIGURES = 10.5; // px
 const CAPITAL = 0.72; // how much of a font's size its figures are high
 const dimensionFont = ({ font }: PlanColours, px: number) => `500 ${px}px ${font}`;
 
-export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5, size }: Pick<SceneDimension, 'a' | 'b' | 'offPx' | 'at' | 'size'>): DimensionLine | null {
+export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5, row = 0, size }: Pick<SceneDimension, 'a' | 'b' | 'offPx' | 'at' | 'row' | 'size'>): DimensionLine | null {
   const px = size ? (size / CAPITAL) * frame.scale : FIGURES;
   const [p, q] = [frame.toScreen(a), frame.toScreen(b)];
   const length = Math.hypot(q[0] - p[0], q[1] - p[1]);
@@ -462,7 +462,7 @@ export function dimensionLine(frame: PlanFrame, { a, b, offPx = 0, at = 0.5, siz
   const [from, to] = [shift(p), shift(q)];
   // text reads from the left or from below, and stands above its line
   const up = readable(ux, uy);
-  const off = px * 0.76;
+  const off = row < 0 ? px * -0.76 : px * (0.76 + row * 1.1);
   const above: Point = [up[1] * off, -up[0] * off];
   return { p: from, q: to, text: [from[0] + (to[0] - from[0]) * at + above[0], from[1] + (to[1] - from[1]) * at + above[1]], length, px };
 }

@@ -118,6 +118,7 @@ export interface SceneDimension {
   overall?: boolean; // the whole wall's
   offPx?: number; // how far off it stands, in screen pixels
   at?: number; // where along it the text stands, 0 to 1; the middle when absent
+  row?: number; // how many texts higher than usual it stands; -1 under the line
   from?: string;
   pen?: ScenePen;
 }

@@ -336,7 +336,9 @@ function lineOf({ at, k }: Place, dim: SceneDimension, { heights }: Style): Dime
   const [p, q] = [add(a, off), add(b, off)];
   // text reads from the left or from the right side of the sheet, and stands above its line
   const up: Point = u[0] < -1e-6 || (Math.abs(u[0]) <= 1e-6 && u[1] < 0) ? [-u[0], -u[1]] : u;
-  const text = add(mix(p, q, dim.at ?? 0.5), mul(left(up), 0.7));
+  const { at: along = 0.5, row = 0 } = dim;
+  const high = row < 0 ? -0.7 - capitalOf(size) : 0.7 + row * (capitalOf(size) + 0.9);
+  const text = add(mix(p, q, along), mul(left(up), high));
   const [w, h] = [runOf(dim.text, size) / 2 + 0.4, capitalOf(size) / 2 + 0.4];
   const [dx, dy] = [Math.abs(u[0]) * w + Math.abs(u[1]) * h, Math.abs(u[1]) * w + Math.abs(u[0]) * h];
   const [cx, cy] = add(text, mul(left(up), capitalOf(size) / 2));
