@@ -1,6 +1,6 @@
 /// How notes, dimensions and tags look: the one description that the plan, sheets and drawings for others are made of.
 
-import { add, along, direction, distance, dot, sub, unit, type Point } from '../../../base/plane';
+import { add, along, direction, distance, dot, segmentDistance, sub, unit, type Point } from '../../../base/plane';
 import { textWidth } from '../../../formats/pdf/text';
 import type { DisplayUnit } from '../../../shell/units/display';
 import type { SceneArc, SceneDimension } from '../../plan/scene/scene';
@@ -83,7 +83,11 @@ export function annoItems(anno: AnnoSpec, context: PlanContext, look: AnnoLook):
     const cross: [Point, Point][] = [[[-arm, 0], [arm, 0]], [[0, -arm], [0, arm]]];
     items.thin.push(...cross.map((ends) => ends.flatMap((p) => add(at, place(p)))));
     const height = heights.dimension * scale;
-    items.texts.push({ at: add(at, place([1.6 * scale, height / 2 + 0.9 * scale])), lines: [levelText(context.floorAt(at), anno, units)], height });
+    const text = levelText(context.floorAt(at), anno, units);
+    const [from, wide, high] = [1.6 * scale, textWidth(text, height / CAPITAL), height / 2 + 0.9 * scale];
+    // on the right, unless a wall stands there and none on the left: beside a building its height stands outside
+    const crosses = (side: 1 | -1) => STEPS.some((step) => inWall(add(at, place([side * step * (from + wide), 0])), context));
+    items.texts.push({ at: add(at, place([crosses(1) && !crosses(-1) ? -from - wide : from, high])), lines: [text], height });
   } else {
     const mark = markOf(anno);
     const picture = mark && markPicture(mark, context, { styles, units, height: heights.tag * scale, turn });
@@ -101,6 +105,9 @@ export function levelText(mm: number, units: Pick<AnnoSpec, 'units'>, drawing: D
   const words = dimFmt(Math.abs(mm), units, drawing);
   return Math.abs(mm) < 0.05 || !/[1-9]/.test(words) ? '±0' : `${mm > 0 ? '+' : '−'}${words}`;
 }
+
+const STEPS = Array.from({ length: 12 }, (_, i) => (i + 1) / 12);
+const inWall = (p: Point, { wallsHere }: PlanContext): boolean => wallsHere.some(({ a, b, t }) => segmentDistance(p, a, b) < t / 2);
 
 const STAND_OFF = 1; // mm on paper between what is measured and its line
 
