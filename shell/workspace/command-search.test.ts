@@ -10,6 +10,9 @@ const all = [
   command('Stair', '', 'Build › Building'),
   command('Paste walls', '', 'Modify', 'Nothing was copied yet.'),
   command('Fenêtre'),
+  command('Copy', '', 'Modify', 'Select something first.'),
+  command('Copy to levels'),
+  command('Match', 'Makes a copy of how something looks.'),
 ];
 
 test.each([
@@ -19,6 +22,8 @@ test.each([
   ['build stair', ['Stair']],
   ['fene', ['Fenêtre']],
   ['roof', []],
+  // what can be run at once stands first
+  ['copy', ['Copy to levels', 'Copy', 'Match']],
 ])('"%s" finds what is called so first, then what does it', (typed, labels) => {
   expect(findCommands(all, typed).map(({ label }) => label)).toEqual(labels);
 });

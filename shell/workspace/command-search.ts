@@ -24,7 +24,7 @@ export interface Found {
 const MOST_KEPT = 6; // of those used last
 
 /// Those that hold every word that was typed, best first: by the beginning of the name, then of a word in it, then
-/// anywhere in the name, then by what it does and where it stands. What can't run now follows its equals.
+/// anywhere in the name, then by what it does and where it stands. What can't run now follows all that is called so and can.
 export function findCommands(all: readonly Found[], typed: string): Found[] {
   const wanted = folded(typed).split(/\s+/).filter(Boolean);
   if (!wanted.length) return [...all];
@@ -41,9 +41,11 @@ export function findCommands(all: readonly Found[], typed: string): Found[] {
   return all
     .map((each) => ({ each, rank: rank(each) }))
     .filter(({ rank: found }) => found >= 0)
-    .sort((a, b) => a.rank - b.rank || Number(!!a.each.why) - Number(!!b.each.why))
+    .sort((a, b) => order(a) - order(b) || a.rank - b.rank)
     .map(({ each }) => each);
 }
+
+const order = ({ each: { why }, rank }: { each: Found; rank: number }): number => (rank < 4 ? 0 : 2) + Number(!!why);
 
 /// Whether the words that were typed are those of the name with other endings: "stairs" for "Stair".
 const namesIt = (name: string, wanted: readonly string[]): boolean =>
@@ -72,7 +74,7 @@ const [magnifier] = iconNames('search');
 /// Opens the field over the page. `app` names what is kept of the commands used last.
 export function openCommandSearch(app: string, all: readonly Found[]): void {
   const kept = `wj-found:${app}`;
-  const last = readKept(kept).flatMap((id) => all.find((each) => each.id === id) ?? []);
+  const last = readKept(kept).flatMap((id) => all.find((each) => each.id === id && !each.why) ?? []);
   let rows: { found: Found; element: HTMLLIElement }[] = [];
   let at = 0;
 

@@ -52,7 +52,8 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
   const splitter = createSplitter({
     label: t(below ? 'ws.dock.height' : 'ws.dock.width'),
     line: below ? 'horizontal' : 'vertical',
-    size: () => size() * rem(),
+    // below the stage it may be lower than it asked for
+    size: () => (below && element.offsetHeight) || size() * rem(),
     range: () => RANGE[side].map((each) => each * rem()) as [number, number],
     set: (px) => {
       kept.size = Math.round((px / rem()) * 10) / 10;
@@ -92,6 +93,7 @@ export function createDock(side: Palette['side'], palettes: Palette[], kept: Doc
     element.classList.toggle('loose', loose);
     element.classList.toggle('over', loose && over);
     element.style.setProperty('--dock-size', `${size()}rem`);
+    element.classList.toggle('sized', !!kept.size);
     strip.hidden = !loose;
     body.hidden = loose && !over;
     splitter.element.hidden = body.hidden;

@@ -29,6 +29,7 @@ const SHARE = 50;
 const LEAST = 15; // percent that each pane keeps
 const NARROW_STAGE = 64; // rem
 const NARROW_WINDOW = 900; // px
+const LOW = 0.7; // of its width
 
 export function createStage(): Stage {
   const listeners = new Set<() => void>();
@@ -58,8 +59,9 @@ export function createStage(): Stage {
 
   const lacksWidth = () => {
     const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
-    const width = element.clientWidth; // 0 while the stage is not on the page
-    return layout === 'split' && (innerWidth <= NARROW_WINDOW || (width > 0 && width < NARROW_STAGE * rem));
+    const { clientWidth: width, clientHeight: height } = element; // 0 while the stage is not on the page
+    // over a panel below it, a low stage has more room beside than above
+    return layout === 'split' && (innerWidth <= NARROW_WINDOW || (width > 0 && width < NARROW_STAGE * rem && height > LOW * width));
   };
   const apply = () => {
     stacked = lacksWidth();
