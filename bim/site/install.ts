@@ -10,10 +10,11 @@ import { installMaps } from './maps/install';
 import { installFences } from './fences/install';
 import { installLimits } from './limits/install';
 import { installSiteLink } from './link/link-ui';
+import { installPlace } from './place/install';
 import { installSettingOut } from './setting-out/install';
 import { installTerrain } from './terrain/install';
 import { addGeoSetting } from './systems/geo-setting-ui';
 
 export function install(app: HalvynContext): Dispose {
-  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app), installFences(app), installSiteLink(app), installContext(app), installSettingOut(app));
+  return dispose(installPosition(app), installCoords(app), addGeoSetting(), installMaps(app, 'site.position'), installTerrain(app), installLimits(app), installFences(app), installSiteLink(app), installContext(app), installSettingOut(app), installPlace(app));
 }

@@ -43,6 +43,9 @@ export function engraved(ground: Surface, rings: readonly (readonly Point[])[], 
     const cuts = [{ t: 0, v: a }, { t: 1, v: b }];
     for (const side of sides) {
       if (apart(p, q, side.a, side.b)) continue;
+      // a corner of the line on the edge itself is where the two neighbouring sides cross it
+      const on = placeOn(p, q, side.a);
+      if (on !== null) cuts.push({ t: on, v: add(side.a[0], side.a[1], p[2] + (q[2] - p[2]) * on) });
       const hit = segHit(p[0], p[1], q[0], q[1], side.a[0], side.a[1], side.b[0], side.b[1]);
       if (!hit) continue;
       const v = add(p[0] + (q[0] - p[0]) * hit.t, p[1] + (q[1] - p[1]) * hit.t, p[2] + (q[2] - p[2]) * hit.t);
@@ -76,6 +79,16 @@ export function cropped(surface: Surface, outline: readonly Point[]): Surface | 
     if (inside(outline, (X[a] + X[b] + X[c]) / 3 + ox, (Y[a] + Y[b] + Y[c]) / 3 + oy)) kept.push(a, b, c);
   }
   return kept.length ? new Surface(X, Y, whole.Z, Uint32Array.from(kept), ox, oy) : null;
+}
+
+const TOUCHING = 0.005; // mm
+
+/// Where between the ends of an edge a point lies on it, or null.
+function placeOn(p: ArrayLike<number>, q: ArrayLike<number>, [x, y]: Point): number | null {
+  const [dx, dy] = [q[0] - p[0], q[1] - p[1]];
+  const long = dx * dx + dy * dy;
+  const t = long ? ((x - p[0]) * dx + (y - p[1]) * dy) / long : 0;
+  return t > 1e-9 && t < 1 - 1e-9 && Math.hypot(p[0] + dx * t - x, p[1] + dy * t - y) < TOUCHING ? t : null;
 }
 
 const apart = (p: ArrayLike<number>, q: ArrayLike<number>, a: Point, b: Point) =>

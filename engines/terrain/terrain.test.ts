@@ -117,6 +117,17 @@ test.each([
   expect(sum / changed).toBeLessThan(10);
 });
 
+test('a pad is level also where the ground’s points stand in rows with the building', () => {
+  const ground = buildSurface(field(20, 5000, () => 0));
+  for (const off of [600, 750, 1000]) {
+    const [x0, y0, x1, y1] = [40_000 - off, 40_000 - off, 48_000 + off, 46_000 + off];
+    const finished = graded(ground, [{ poly: [[x0, y0], [x1, y0], [x1, y1], [x0, y1]], z: 500, slope: 2 }]);
+    sound(finished);
+    for (let i = 0; i < 300; i++) expect(finished.elevationAt(x0 + random() * (x1 - x0), y0 + random() * (y1 - y0))).toBeCloseTo(500, 6);
+    expect(finished.elevationAt(44_000, 50_000)).toBeCloseTo(0, 6);
+  }
+});
+
 test('the edge of a steep pad stands like a retaining wall, and the ground beside it stays', () => {
   const ground = buildSurface([0, 0, 0, 48_000, 0, 6000, 48_000, 48_000, 9000, 0, 48_000, 2000]);
   const finished = graded(ground, [{ poly: house, z: 3500, slope: 0.1 }]);
