@@ -43,11 +43,12 @@ const UNITS: readonly (readonly [id: string, mm: number])[] = [['m', 1000], ['mm
 
 /// Asks for a file and makes the ground from it. False when nothing came of it.
 export async function groundFromFile(app: HalvynContext, kit: DrawKit): Promise<boolean> {
-  const [file] = await app.host.openFile([{ description: t('res.terrain'), extensions: ENDINGS }]);
+  const files = await app.host.openFile([{ description: t('res.terrain'), extensions: [...ENDINGS, '.prj'] }], true);
+  const file = files.find(({ name }) => !/\.prj$/i.test(name));
   if (!file) return false;
   kit.status(t('res.tr.reading', { name: file.name }));
   try {
-    const survey = await readGroundFile(file, kit);
+    const survey = await readGroundFile(file, kit, files.find(({ name }) => /\.prj$/i.test(name)));
     if (!survey) {
       kit.status('');
       return false;
@@ -77,7 +78,8 @@ async function groundUnit(file: HostFile, { pts, lines }: Survey): Promise<numbe
   return UNITS.find(([id]) => id === answer?.unit)?.[1] ?? null;
 }
 
-async function readGroundFile(file: HostFile, kit: DrawKit): Promise<Survey | null> {
+/// `prj` tells the coordinate system of a grid, when it was chosen along.
+async function readGroundFile(file: HostFile, kit: DrawKit, prj?: HostFile): Promise<Survey | null> {
   const { name } = file;
   const ending = /\.\w+$/.exec(name)?.[0].toLowerCase() ?? '';
   if (CLOUDS.includes(ending)) return surveyFromCloud(await file.file(), name);
@@ -102,7 +104,10 @@ async function readGroundFile(file: HostFile, kit: DrawKit): Promise<Survey | nu
     const surface = await choose(readIfcSurfaces(api, bytes));
     return surface && { ...surface, source: 'ifc', unitMm: 1, code: null };
   }
-  if (ending === '.asc') return surveyFromGrid(name, text());
+  if (ending === '.asc') {
+    const survey = surveyFromGrid(name, text());
+    return prj ? (await import('./raster-place')).groundGrid(survey, await prj.text()) : survey;
+  }
   if (ending === '.xml' || ending === '.landxml') {
     const { readLandXml } = await import('./landxml');
     const { surfaces, unitMm, code } = readLandXml(text());

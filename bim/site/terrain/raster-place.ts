@@ -4,13 +4,26 @@ import type { ModelWriter } from '../../write/writer';
 import { mapUnitOf, readConversion, readModelCrs } from '../georef/georef-model';
 import { byCode, crsFromEntry, loadCatalog, METRES_PER, transformer } from '../systems/crs';
 import { surveyFromRaster, type Box, type TiffImage } from './raster';
+import { crsFromPrj } from '../systems/crs-prj';
+import { isLinear } from '../systems/system';
 import type { Survey } from './survey';
 
 const ROUND = 500; // m on each side of the model's place on the map
 
 export async function groundRaster(w: ModelWriter, name: string, image: TiffImage): Promise<Survey> {
   await loadCatalog();
-  const survey = await surveyFromRaster(name, image, async (code) => wantedPart(w, code));
+  return inMetres(await surveyFromRaster(name, image, async (code) => wantedPart(w, code)));
+}
+
+/// A grid of text says in a file beside it in which system it is.
+export async function groundGrid(survey: Survey, prj: string): Promise<Survey> {
+  await loadCatalog();
+  const { crs } = crsFromPrj(prj);
+  return inMetres({ ...survey, code: crs.code, unitMm: isLinear(crs.unit) ? METRES_PER[crs.unit] * 1000 : survey.unitMm });
+}
+
+/// Heights in degrees brought to the zone of the world's grid in which they lie.
+function inMetres(survey: Survey): Survey {
   const entry = survey.code === null ? undefined : byCode(survey.code);
   if (!entry?.geographic || !survey.pts.length) return survey;
   const { x: lon, y: lat } = survey.pts[Math.floor(survey.pts.length / 2)];

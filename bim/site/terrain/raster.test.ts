@@ -1,5 +1,7 @@
 import { fromArrayBuffer, writeArrayBuffer } from 'geotiff';
 import { expect, test } from 'vitest';
+import { groundGrid } from './raster-place';
+import { surveyFromGrid } from './survey';
 import { codeOf, heightMetadata, surveyFromRaster, unitFromName, type TiffImage } from './raster';
 
 /// Five columns and four rows of 10 m, from 500000, 5400000 to the south; each height tells its column and row.
@@ -40,4 +42,12 @@ test('what files say of heights and systems', () => {
   expect(['Meter', 'yard', 'Intl Foot'].map(unitFromName)).toEqual(['m', null, 'ft']);
   const keys = { GeographicTypeGeoKey: 4326, ProjectedCSTypeGeoKey: 25_832 };
   expect([{ ...keys, GTModelTypeGeoKey: 2 }, keys, { GTModelTypeGeoKey: 1, GeographicTypeGeoKey: 4326 }, { ProjectedCSTypeGeoKey: 32_767 }, null].map(codeOf)).toEqual([4326, 25_832, null, null, null]);
+});
+
+test('a grid of text lies where the file beside it says, in metres', async () => {
+  const grid = surveyFromGrid('a.asc', 'ncols 2\nnrows 1\nxllcenter 9\nyllcenter 0\ncellsize 0.001\n5 6');
+  const wgs84 = 'GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,298.257223563]],PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433],AUTHORITY["EPSG","4326"]]';
+  const { pts, code, unitMm } = await groundGrid(grid, wgs84);
+  expect([code, unitMm, pts[0]]).toEqual([32_632, 1000, { x: near(500_000), y: near(0), z: 5 }]);
+  expect(pts[1].x - pts[0].x).toBeCloseTo(111.275, 1); // a thousandth of a degree at the equator, times 0.9996
 });

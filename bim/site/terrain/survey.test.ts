@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { landXml, readLandXml } from './landxml';
-import { drawingContours, surveyFromGrid, surveyFromText } from './survey';
+import { drawingContours, levelFromText, surveyFromDrawing, surveyFromGrid, surveyFromText } from './survey';
 import { buildSurface } from '../../../engines/terrain';
 
 test('contours and spots of a drawing', () => {
@@ -15,6 +15,22 @@ test('contours and spots of a drawing', () => {
   const found = drawingContours({ blocks: [{ name: '*MODEL_SPACE', entities }] } as never);
   expect([found.lines.map((line) => line.length), found.points]).toEqual([[5, 2], [{ x: 3, y: 3, z: 7 }]]);
   expect(drawingContours({ blocks: [] })).toEqual({ lines: [], points: [] });
+});
+
+test.each([
+  ['12.50', 12.5], ['-3,25 m', -3.25], ['+ 4.0ft', 4], ['%%p0.00', 0], ['RL = 103', 103], ['12', null], ['12.50 x 3', null], ['Room 1.04', null],
+])('the text "%s" states the height %s', (text, level) => expect(levelFromText(text)).toBe(level));
+
+test('a survey whose heights are only written is read by its texts', () => {
+  const entities = [
+    { type: 'TEXT', value: '12.50', insert: { x: 1, y: 2 } },
+    { type: 'MTEXT', value: '\\fArial|b0;13,25', insert: { x: 3, y: 4 } },
+    { type: 'INSERT', insert: { x: 5, y: 6 }, attribs: [{ tag: 'NO', value: '17' }, { tag: 'H', value: '14.10' }] },
+    { type: 'TEXT', value: 'Mill Lane', insert: { x: 7, y: 8 } },
+  ];
+  const read = (more: object[]) => surveyFromDrawing('a.dxf', { blocks: [{ name: '*Model_Space', entities: [...entities, ...more] }], header: { INSUNITS: 6 } } as never);
+  expect(read([]).pts).toEqual([{ x: 1, y: 2, z: 12.5 }, { x: 3, y: 4, z: 13.25 }, { x: 5, y: 6, z: 14.1 }]);
+  expect(read([{ type: 'POINT', position: { x: 9, y: 9, z: 7 } }]).pts).toHaveLength(1); // points say it better
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { apply } from '../../ifc/geometry/math';
 import { tessellationOf } from '../../model/solids/tessellation';
 import { ModelWriter } from '../../write/writer';
 import type { DrawingModel } from '../../../formats/dwg/model';
+import { mtextLines } from '../../../shell/drawing/writing';
 import { parsePoints } from './point-table';
 
 export interface SurveySurface {
@@ -57,11 +58,35 @@ export function drawingContours(model: Pick<DrawingModel, 'blocks'>): { lines: G
   return found;
 }
 
+const PREFIX = 'level|lvl|elev(?:ation)?|el|rl|gl|ffl|fl|h[oö]he|ok|uk|h|z';
+const LEVEL = new RegExp(String.raw`^(?:(${PREFIX})\s*[.:=]?\s*)?([+\u2212-])?\s*(\d{1,7})(?:[.,](\d{1,6}))?\s*(?:m|ft|'|\u2019)?$`, 'i');
+
+/// The height that a text of a survey states: "12.50", "+ 4,0 m", "RL 103". A bare whole number may be a point's number.
+export function levelFromText(value: string, { minDecimals = 1 } = {}): number | null {
+  const text = value.replace(/%%[dpcuo]/gi, '').replace(/[\s{}]+/g, ' ').trim();
+  const [, prefix, sign, whole, part = ''] = (text.length <= 40 && LEVEL.exec(text)) || [];
+  if (!whole || (!prefix && part.length < minDecimals)) return null;
+  const level = Number(`${whole}.${part || 0}`);
+  return sign && sign !== '+' ? -level : level;
+}
+
+/// Heights that a survey only writes beside its points, as texts or as the attributes of its marks.
+export function spotTexts({ blocks }: Pick<DrawingModel, 'blocks'>): GroundPoint[] {
+  const space = blocks.find(({ name }) => name.toLowerCase() === '*model_space');
+  return (space?.entities ?? []).flatMap((entity): GroundPoint[] => {
+    const texts = entity.type === 'TEXT' ? [entity.value] : entity.type === 'MTEXT' ? [mtextLines(entity.value).join(' ')] : entity.type === 'INSERT' ? entity.attribs.map(({ value }) => value) : [];
+    const at = 'insert' in entity ? (entity.insert as { x: number; y: number }) : null;
+    const z = texts.map((text) => levelFromText(text ?? '')).find((level) => level !== null);
+    return at && z !== undefined && z !== null ? [{ x: at.x, y: at.y, z }] : [];
+  });
+}
+
 const isClosed = (entity: object): boolean => ('closed' in entity && !!entity.closed) || ('flags' in entity && typeof entity.flags === 'number' && !('closed' in entity) && (entity.flags & 1) === 1);
 
 export function surveyFromDrawing(name: string, model: DrawingModel): Survey {
   const { lines, points } = drawingContours(model);
-  return { name, pts: points, faces: [], lines, source: 'drawing', unitMm: DRAWING_UNITS[Number(model.header.INSUNITS)] ?? null, code: null };
+  const pts = lines.length || points.length ? points : spotTexts(model);
+  return { name, pts, faces: [], lines, source: 'drawing', unitMm: DRAWING_UNITS[Number(model.header.INSUNITS)] ?? null, code: null };
 }
 
 /// A grid of heights: a header of sizes, then rows from the north down.
