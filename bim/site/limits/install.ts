@@ -17,7 +17,8 @@ import { buildingLineTool, limitGrips, limitKinds, limitPicture, limitSection, l
 import { LINE_PSET, moveBuildingLinesIn } from './plot';
 import { moveServitudesIn } from './servitudes';
 import { servitudeGrips, servitudeKind, servitudePicture, servitudeSection, servitudesHere, servitudeTool } from './servitudes-ui';
-import { moveUtilitiesIn, UTILITY_PSET } from './supply';
+import { floodGrips, floodKind, floodPicture, floodSection, floodsHere, floodTool } from './flood-ui';
+import { FLOOD_PSET, moveFloodsIn, moveUtilitiesIn, UTILITY_PSET } from './supply';
 import { utilitiesHere, utilityKind, utilityPicture, utilitySection, utilityTool } from './supply-ui';
 
 SPEC_MOVERS.push({
@@ -25,6 +26,12 @@ SPEC_MOVERS.push({
   className: 'IFCANNOTATION',
   pset: UTILITY_PSET,
   move: (w, ids, { world }) => moveUtilitiesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+});
+SPEC_MOVERS.push({
+  kind: 'flood',
+  className: 'IFCANNOTATION',
+  pset: FLOOD_PSET,
+  move: (w, ids, { world }) => moveFloodsIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
 });
 SPEC_MOVERS.push({
   kind: 'bline',
@@ -48,7 +55,10 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
   const servitudes = servitudesHere(kit);
   ui.extend(servitudePicture(kit, servitudes, () => here().shown));
   ui.extend(servitudeGrips(kit, servitudes));
-  ui.extend(ownedElements(kit, [servitudeKind, ...limitKinds, utilityKind]));
+  const floods = floodsHere(kit);
+  ui.extend(floodPicture(kit, floods, () => here().shown));
+  ui.extend(floodGrips(kit, floods));
+  ui.extend(ownedElements(kit, [servitudeKind, ...limitKinds, utilityKind, floodKind]));
   ui.extend(limitGrips(kit, here));
   const source = app.problems.source({
     id: 'halvyn.site',
@@ -65,10 +75,11 @@ export function installLimits(app: HalvynContext): Dispose | undefined {
     () => source.dispose(),
     app.on('edit', again),
     app.on('active', again),
-    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids) ?? servitudeSection(kit(), servitudes(), ids) ?? utilitySection(kit(), utilities(), ids)),
+    drawnSection(app, kit, 'limits', (ids) => limitSection(kit(), here(), ids) ?? servitudeSection(kit(), servitudes(), ids) ?? utilitySection(kit(), utilities(), ids) ?? floodSection(kit(), floods(), ids)),
     addTool(app, kit, plotTool(kit), { tool: 'plot', id: 'plot.draw', label: 'plot.name', tip: 'plot.tip', icon: 'shape', group: 'plot', big: true }),
     addTool(app, kit, buildingLineTool(kit), { tool: 'bline', id: 'plot.line', label: 'plot.line', tip: 'plot.line.tip', icon: 'line-dashed', group: 'plot', big: true }),
     addTool(app, kit, servitudeTool(kit), { tool: 'servitude', id: 'plot.servitude', label: 'servitude.name', tip: 'servitude.tip', icon: 'barrier-block', group: 'plot' }),
     addTool(app, kit, utilityTool(kit), { tool: 'utility', id: 'plot.utility', label: 'utility.name', tip: 'utility.tip', icon: 'plug-connected', group: 'plot' }),
+    addTool(app, kit, floodTool(kit), { tool: 'flood', id: 'plot.flood', label: 'flood.part', tip: 'flood.part.tip', icon: 'ripple', group: 'plot', more: true }),
   );
 }

@@ -9,7 +9,7 @@ import { buildingLine, reachOut, runsThrough } from './building-line';
 import { limitProblems } from './check-limits';
 import { changePlot, placeBuildingLine, placePlot, readBuildingLines, readPlot, removeBuildingLines } from './plot';
 import { changeServitude, placeServitude, readServitudes, removeServitudes, stripAlong } from './servitudes';
-import { addUtility, changeUtility, readFloods, readUtilities, setFloodLevel, shortages } from './supply';
+import { addUtility, changeFlood, changeUtility, placeFloodArea, readFloods, readUtilities, removeFloods, setFloodLevel, shortages } from './supply';
 
 const square = (size: number, x = 0, y = x): Point[] => [[x, y], [x + size, y], [x + size, y + size], [x, y + size]];
 
@@ -59,6 +59,16 @@ test('a floor below the flood level is told of; so are mains that bring too litt
   expect(found()).toEqual(['flood.problem 100']);
   commit(setFloodLevel({ level: null }));
   expect([found(), readFloods(w())]).toEqual([[], []]);
+  // water beside the house is no matter until it reaches it
+  commit(placeFloodArea({ points: square(3000, 12_000), level: 250 }));
+  expect(found()).toEqual([]);
+  const [part] = readFloods(w());
+  commit(changeFlood(part.guid, { area: square(14_000, -2000) }));
+  expect(found()).toEqual(['flood.problem 250']);
+  commit(setFloodLevel({ level: -900 }));
+  expect(readFloods(w()).map(({ level, area }) => [level, area?.length ?? 0])).toEqual([[250, 4], [-900, 0]]);
+  commit(removeFloods(readFloods(w()).map(({ guid }) => guid)));
+  expect(() => commit(placeFloodArea({ points: [[0, 0], [1, 0]], level: 0 }))).toThrow('flood.err.area');
 
   commit(addUtility({ kind: 'power', at: [1000, -2000], capacity: 2 }));
   commit(addUtility({ kind: 'power', at: null, capacity: 3 }));

@@ -2,7 +2,7 @@
 /// annotations of the site with property sets of their own, kept in the site's axes and read in the world's.
 
 import { refuse } from '../../../base/refusal';
-import type { Point } from '../../../base/plane';
+import { polygonArea, type Point } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { op } from '../../write/operation';
@@ -80,6 +80,39 @@ export const setFloodLevel = (change: { level?: number | null; freeboard?: numbe
     w.upsertPset(id, FLOOD_PSET, floodRows(w, { level, freeboard, area: null, reference: known?.reference ?? '' }));
     return { id, ids: [id] };
   });
+
+function writeFlood(w: ModelWriter, id: number, flood: Omit<Flood, keyof OnSite>): void {
+  const { level, freeboard, area } = flood;
+  if (!Number.isFinite(level) || !(freeboard >= 0)) refuse('model.err.length');
+  if (area && (area.length < 3 || Math.abs(polygonArea(area)) < 1e4)) refuse('flood.err.area');
+  w.upsertPset(id, FLOOD_PSET, floodRows(w, flood));
+  if (area) w.setShape(id, [w.rep('annotation', 'Annotation', 'GeometricCurveSet', [w.make('IFCGEOMETRICCURVESET', [w.H(w.polyline2(siteAxes(w, area), true))])])]);
+}
+
+/// Water that stands on a part of the site only.
+export const placeFloodArea = ({ points: area, level, freeboard = 0 }: { points: readonly Point[]; level: number; freeboard?: number }) =>
+  op((w) => {
+    const { id } = addToSite(w, { className: 'IFCANNOTATION', name: t('flood.part'), objectType: 'FloodLevel', predefined: 'USERDEFINED' });
+    writeFlood(w, id, { level, freeboard, area: [...area], reference: '' });
+    return { id, ids: [id] };
+  });
+
+export const changeFlood = (guid: string, change: Partial<Omit<Flood, keyof OnSite>>) =>
+  op((w) => {
+    const known = readFloods(w).find((each) => each.guid === guid) ?? refuse('model.err.gone');
+    writeFlood(w, known.id, { ...known, ...change });
+    return { id: known.id, ids: [known.id] };
+  });
+
+export const removeFloods = (guids: readonly string[]) =>
+  op((w) => {
+    w.dropProduct(readFloods(w).flatMap(({ id, guid }) => (guids.includes(guid) ? [id] : [])));
+    return { id: null, ids: [] };
+  });
+
+export function moveFloodsIn(w: ModelWriter, ids: ReadonlySet<number>, to: (p: Point) => Point): void {
+  for (const flood of readFloods(w)) if (ids.has(flood.id) && flood.area) writeFlood(w, flood.id, { ...flood, area: flood.area.map(to) });
+}
 
 function checked(record: Omit<Utility, keyof OnSite>): typeof record {
   if (record.kind === 'data') return { ...record, capacity: 0, unit: '' };

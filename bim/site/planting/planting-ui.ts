@@ -8,18 +8,20 @@ import type { SectionContent } from '../../core/state';
 import { lenMark } from '../../core/units';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { either } from '../../plan/tools/either-ui';
+import type { ColumnAbout, Schedules } from '../../plan/schedules/schedules';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
 import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
+import { together } from '../../write/together';
 import { lineTool } from '../line-tool-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
 import type { Ground } from '../terrain/ground-here-ui';
 import { PLANTING_DEFAULTS, type PlantingRecord } from './layout';
-import { changePlanting, changeTree, placePlanting, placeTree, PLANTING_PSET, readPlantings, readTrees, removePlantings, removeTrees, TREE_PSET, type Planting, type Tree } from './planting-model';
-import { loadSpecies, mixEntry, species, type Species } from './species';
+import { changePlanting, changeTree, placePlanting, placeTree, plantList, PLANTING_PSET, readPlantings, readTrees, releasePlanting, removePlantings, removeTrees, TREE_PSET, type Planting, type Tree } from './planting-model';
+import { loadSpecies, mixEntry, moreSpecies, species, type Species } from './species';
 import { SHAPES, type CrownShape, type TreeSpec } from './tree-mesh';
 
 const [treeIcon, plantingIcon] = iconNames('tree', 'trees');
@@ -50,9 +52,33 @@ export const plantsHere = (kit: () => DrawKit, ground: Ground) =>
 
 const ROUND = { a0: 0, a1: 2 * Math.PI };
 
+/// Every species of the model with its number.
+export function plantSchedule({ t, writer }: DrawKit): Schedules {
+  const w = writer();
+  const { rows } = plantList(w);
+  if (!rows.length) return {};
+  const trees = readTrees(w);
+  const column = (id: string, kind: ColumnAbout['kind'], values?: number[]): ColumnAbout => ({ id, title: t(`planting.sch.${id}`), kind, ...(values && { values }), ...(id === 'name' && { role: 'type' as const }) });
+  const about = [
+    column('name', 'text'), column('kind', 'text'), column('count', 'count', rows.map(({ count }) => count)),
+    column('single', 'count', rows.map(({ single }) => single)), column('planted', 'count', rows.map(({ planted }) => planted)),
+  ];
+  return {
+    plants: {
+      title: t('planting.list'),
+      head: about.map(({ title }) => title),
+      rows: rows.map(({ key, name, kind, count, single, planted }) => [name || key, t(`trp.kind.${kind}`), ...[count, single, planted].map(String)]),
+      nums: rows.map(({ count, single, planted }) => ({ count, single, planted })),
+      ids: rows.map(({ key }) => trees.filter(({ species: own }) => own === key).map(({ id }) => id)),
+      about,
+    },
+  };
+}
+
 export function plantPicture(kit: () => DrawKit, here: () => PlantsHere, working: () => boolean): DrawExtension {
   return {
     tools: [],
+    schedules: () => plantSchedule(kit()),
     ownKeys(keys, keyBase) {
       for (const { id } of [...here().trees, ...here().plantings]) keys.add(keyBase + id);
     },
@@ -128,7 +154,7 @@ export function treeTool(kit: () => DrawKit): DrawExtension {
   return {
     ...tool,
     toolChanged(name) {
-      if (name === 'tree') void loadSpecies().then(() => options.refresh());
+      if (name === 'tree') for (const loaded of [loadSpecies(), moreSpecies()]) void loaded.then(() => options.refresh());
       tool.toolChanged?.(name);
     },
   };
@@ -151,6 +177,8 @@ export function plantingTool(kit: () => DrawKit): DrawExtension {
       number('regularity', t('planting.f.regularity'), 0, 1),
       number('sizeVar', t('planting.f.sizevar'), 0, 1),
       length('margin', t('planting.f.margin'), 0),
+      number('count', t('planting.f.count'), 0, 5000),
+      number('seed', t('planting.f.seed'), 0, 1e9),
     ];
   });
   const finish = (points: Point[]): boolean => {
@@ -165,7 +193,7 @@ export function plantingTool(kit: () => DrawKit): DrawExtension {
   return {
     ...tool,
     toolChanged(name) {
-      if (name === 'planting') void loadSpecies().then(() => options.refresh());
+      if (name === 'planting') for (const loaded of [loadSpecies(), moreSpecies()]) void loaded.then(() => options.refresh());
       tool.toolChanged?.(name);
     },
   };
@@ -207,6 +235,13 @@ export function plantSection(kit: DrawKit, here: PlantsHere, ids: ReadonlySet<nu
       rows.number('planting.f.sizevar', ({ rec }) => rec.sizeVar, (sizeVar) => ({ sizeVar }), [0, 1]),
       rows.number('planting.f.seed', ({ rec }) => rec.seed, (seed) => ({ seed }), [0, 1e9]),
       rows.length('planting.f.margin', ({ rec }) => rec.margin, (margin) => ({ margin }), 0),
+      {
+        label: t('planting.together'), value: t('prop.yes'), tip: t('planting.together.tip'),
+        choices: ['prop.yes', 'prop.no'].map((key) => ({ value: t(key), label: t(key) })),
+        edit(text) {
+          if (text === t('prop.no')) kit.commit(together(plantings.map(({ guid }) => releasePlanting(guid))), { label: t('planting.name'), verb: t('model.verb.changed') });
+        },
+      },
     ],
   }];
 }

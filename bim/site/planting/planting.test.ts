@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { speciesOfItem } from './species';
 import { inPolygon, type Point } from '../../../base/plane';
 import { openBuilding } from '../../building/sample-building';
 import { drawWalls } from '../../walls/wall-ops';
@@ -89,4 +90,11 @@ test('a planting keeps off the house and stands on the ground; what was moved st
   commit(removePlantings([planting.guid]));
   expect(readTrees(w()).length).toBe(1);
   expect(() => commit(placePlanting({ points: ring, mix: [{ key: 'a' }] }))).toThrow('trp.err.empty');
+});
+
+test('plants of an office’s library are offered like the others', () => {
+  const attrs = { 'WJ-PLANT-KEY': 'ginkgo-office', 'WJ-PLANT-BOTANICAL': 'Ginkgo biloba', 'WJ-PLANT-TYPE': 'tree', 'WJ-PLANT-HEIGHT-M': '14.5', 'WJ-PLANT-SPREAD-M': '6' };
+  const item = { name: 'Maidenhair tree (Ginkgo biloba)', kind: 'symbol', source_attrs: attrs };
+  expect(speciesOfItem(item)).toEqual({ key: 'ginkgo-office', name: 'Maidenhair tree', botanical: 'Ginkgo biloba', kind: 'tree', width: 6000, height: 14_500, shape: 'round' });
+  for (const bad of [{ name: 'Chair', source_attrs: {} }, { ...item, source_attrs: { ...attrs, 'WJ-PLANT-TYPE': 'grass' } }, null]) expect(speciesOfItem(bad)).toBeNull();
 });

@@ -1,5 +1,9 @@
-/// The plants that the tools offer, from the built-in library: botanical names, and sizes of grown plants.
+/// The plants that the tools offer: those that come with the application, and those that an office keeps in its library.
+/// Sizes are those of grown plants.
 
+import { libraryPlaces } from '../../core/library-service';
+import { listOnline, loadOnline } from '../../library/online';
+import { line, recordOf } from '../../write/rows';
 import type { MixEntry } from './layout';
 import type { CrownShape } from './tree-mesh';
 
@@ -37,6 +41,33 @@ export function loadSpecies(): Promise<readonly Species[]> {
     return all;
   });
   return loading;
+}
+
+const MOST = 100; // items of the library that are looked at
+
+let asked: Promise<void> | null = null;
+
+/// Adds the plants of the office's library, where there is one. They take the place of those with the same key.
+export function moreSpecies(): Promise<void> {
+  if (!libraryPlaces().service) return Promise.resolve();
+  return (asked ??= (async () => {
+    const { entries } = await listOnline({ kind: 'symbol', per: MOST });
+    const items = await Promise.all(entries.filter(({ category }) => category === 'site/landscape').map((entry) => loadOnline(entry).then(({ item }) => speciesOfItem(item), () => null)));
+    const found = items.filter((each) => each !== null);
+    await loadSpecies();
+    const keys = new Set(found.map(({ key }) => key));
+    all = [...all.filter(({ key }) => !keys.has(key)), ...found].sort((a, b) => a.name.localeCompare(b.name));
+  })().catch(() => void (asked = null))); // the built-in ones are there
+}
+
+/// What a library item says of a plant, or null when it is none.
+export function speciesOfItem(item: unknown): Species | null {
+  const { name, source_attrs: attrs } = recordOf(item);
+  const { 'WJ-PLANT-KEY': key, 'WJ-PLANT-BOTANICAL': botanical, 'WJ-PLANT-TYPE': type, 'WJ-PLANT-HEIGHT-M': h, 'WJ-PLANT-SPREAD-M': s } = recordOf(attrs);
+  const size = { h: Number(h), s: Number(s) };
+  if (!line(key) || !line(type) || !(size.h > 0 && size.s > 0)) return null;
+  const said = line(name, 200).replace(/\s*\([^()]*\)$/, ''); // the botanical name stands behind it
+  return speciesOf({ key: line(key), botanical: line(botanical), names: { en: said || undefined }, type: line(type), size: { mature: size } });
 }
 
 /// A species as part of a mix, as it stands some years after it was planted.

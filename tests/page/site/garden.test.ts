@@ -4,6 +4,7 @@ import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse, type Drawing } from '../plan/draws';
 import { look3d, makeGround } from './ground';
 
@@ -44,6 +45,12 @@ test('a garden is laid out and planted', async () => {
   await press('Escape');
   await look3d(app, [-26, 15, 38], [4, 0, -4]);
   await app.look('garden');
+
+  const table = page.getByRole('table').filter({ hasText: 'In plantings' });
+  await command(page, 'Schedules', 'Model');
+  await page.getByRole('combobox', { name: 'Schedule', exact: true }).selectOption('plants');
+  await table.getByText('Field maple').waitFor();
+  await app.look('garden-plants');
 
   await press('Control+z');
   await press('Control+z');

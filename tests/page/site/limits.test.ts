@@ -65,6 +65,18 @@ test('the house keeps to its plot', async () => {
   await expect.poll(problems).toContainEqual(expect.stringContaining('on a servitude, Right of way'));
   await press('Control+z');
   await expect.poll(problems).toEqual([]);
+  // the low end of the plot stands under water, and the house with it
+  await page.evaluate(() => void halvynApp.commands.execute('plot.flood'));
+  await page.getByRole('textbox', { name: 'Flood level', exact: true }).fill('400');
+  await page.keyboard.press('Enter');
+  await click(-4000, -4000);
+  await click(12_000, 10_000);
+  await expect.poll(problems).toContainEqual(expect.stringContaining('lower than the flood level'));
+  await app.look('limits-flood');
+  await press('Control+z');
+  await expect.poll(problems).toEqual([]);
+  await press('Escape');
+
   await press('Control+s');
   await expect.poll(async () => (await readFile(file, 'utf8')).includes("'Setbacks'")).toBe(true);
   const again = await draw(file);
