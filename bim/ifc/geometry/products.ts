@@ -43,8 +43,14 @@ interface Shared {
   color?: Colour;
 }
 
+interface KeptMesh {
+  states: readonly unknown[]; // of its lines
+  mesh: Mesh;
+}
+
 const GEOM_ID_BASE = 1;
 const MOST_WIDE = 1e30; // beyond it, 32-bit floats end
+const PIECES = 16; // items of one product
 const DEEPEST = 12; // mapped items inside mapped items
 
 /// Holes are no products of their own, zones would hide what lies in them, and the rest has no body.
@@ -100,6 +106,9 @@ export class Geometry {
   private readonly baked = new Map<string, Shared>();
   private readonly drawn = new Map<number, readonly GeoPiece[]>();
   private passing: number[] = []; // meshes to let go at the next sweep
+  /// Of the last product that was drawn in many pieces, each piece with its lines as they stood: an edit changes few of them.
+  private pieced: { pid: number; items: Map<number, KeptMesh> } | null = null;
+  private keeping: Map<number, KeptMesh> | null = null; // while that product is drawn
   private madeAt: number; // the file's version that all of this belongs to
 
   constructor(readonly f: IfcFile) {
@@ -202,7 +211,14 @@ export class Geometry {
     const { g } = this;
     const out: ItemPiece[] = [];
     for (const rep of this.bodyReps(pid)) {
-      for (const item of g.refs(g.a(rep, 'Items'))) this.addItem(out, item, { matrix: I4, depth: 0, mapped: false, opening });
+      const items = g.refs(g.a(rep, 'Items'));
+      if (items.length >= PIECES && !opening) {
+        if (this.pieced?.pid !== pid) this.pieced = { pid, items: new Map() };
+        this.keeping = this.pieced.items;
+        for (const id of this.keeping.keys()) if (!this.f.has(id)) this.keeping.delete(id);
+      }
+      for (const item of items) this.addItem(out, item, { matrix: I4, depth: 0, mapped: false, opening });
+      this.keeping = null;
     }
     return out;
   }
@@ -293,9 +309,19 @@ export class Geometry {
   private meshesOf(id: number, opening: boolean): { mesh: Mesh; color?: Colour }[] {
     const parts = opening ? undefined : this.byFaceColour(id);
     if (parts) return parts.filter((part) => !part.mesh.isEmpty);
-    const mesh = itemMesh(this.g, id);
+    const mesh = this.keeping && this.g.t(id) === 'IFCTRIANGULATEDFACESET' ? this.keptMesh(id, this.keeping) : itemMesh(this.g, id);
     if (!mesh || mesh.isEmpty) return [];
     return [{ mesh, color: opening ? undefined : this.solidColour(id) }];
+  }
+
+  private keptMesh(id: number, items: Map<number, KeptMesh>): Mesh | undefined {
+    const { edits } = this.f;
+    const states = [edits.get(id), edits.get(this.g.r(id, 'Coordinates') ?? 0)];
+    const known = items.get(id);
+    if (known?.states.every((state, i) => state === states[i])) return known.mesh.copy();
+    const mesh = itemMesh(this.g, id);
+    if (mesh) items.set(id, { states, mesh: mesh.copy() });
+    return mesh;
   }
 
   /// A boolean without a colour shows that of what it is cut from.
