@@ -95,6 +95,8 @@ export interface Flat {
   loops: readonly (readonly Vec3[])[];
 }
 
+export const NONE = 1e-10; // m, what rounding makes of no distance
+
 /// The lines in which two flat faces cross or touch.
 export function crossings(a: Flat, b: Flat): [Vec3, Vec3][] {
   const way = cross(a.plane.n, b.plane.n);
@@ -112,9 +114,9 @@ export function crossings(a: Flat, b: Flat): [Vec3, Vec3][] {
         const q = loop[(i + 1) % loop.length];
         const [dp, dq] = [dot(sub(p, o), side), dot(sub(q, o), side)];
         const [tp, tq] = [dot(sub(p, o), u), dot(sub(q, o), u)];
-        if (Math.abs(dp) <= EPS) cuts.push(tp);
-        if (Math.abs(dq) <= EPS) cuts.push(tq);
-        if (Math.abs(dp) > EPS && Math.abs(dq) > EPS && dp * dq < 0) cuts.push(tp + ((tq - tp) * dp) / (dp - dq));
+        if (Math.abs(dp) <= NONE) cuts.push(tp);
+        if (Math.abs(dq) <= NONE) cuts.push(tq);
+        if (Math.abs(dp) > NONE && Math.abs(dq) > NONE && dp * dq < 0) cuts.push(tp + ((tq - tp) * dp) / (dp - dq));
       });
     }
     return { axes, polys: loops.map((loop) => loop.map((p) => to2(axes, p))) };

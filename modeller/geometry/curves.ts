@@ -1,6 +1,6 @@
 /// Circles, polygons and arcs are rows of straight edges that carry one curve's id: "circle:12".
 
-import { type Def, drawEdge, eRemove, eAdd, nid, pointOf, vAdd, frame } from './def';
+import { type Def, drawEdge, edgeBetween, eRemove, eAdd, nid, pointOf, splitEdge, vAdd, frame } from './def';
 import { add, cross, distance, dot, EPS, length, mix, scale, sub, unit, type Vec3 } from './vec';
 
 export const newCurve = (def: Def, kind: string): string => `${kind}:${nid(def)}`;
@@ -77,6 +77,55 @@ export function divideEdge(def: Def, id: number, n: number): number[] {
   }
   eRemove(def, id);
   return row.slice(1).flatMap((v, i) => eAdd(def, row[i], v, soft, curve, hidden) ?? []);
+}
+
+/// Cuts a curve into parts of equal length, which are curves of their own. Gives the edges of all of them.
+export function divideCurve(def: Def, curve: string, n: number): number[] {
+  const left = new Set(curveEdges(def, curve));
+  const at = new Map<number, number[]>();
+  for (const id of left) for (const v of [def.edges.get(id)!.a, def.edges.get(id)!.b]) at.set(v, [...(at.get(v) ?? []), id]);
+  const start = [...at].find(([, ids]) => ids.length === 1)?.[0] ?? [...at.keys()][0];
+  const row: { id: number; from: number; to: number; size: number }[] = [];
+  for (let v = start, id = at.get(v)?.find((each) => left.has(each)); id !== undefined; id = at.get(v)?.find((each) => left.has(each))) {
+    left.delete(id);
+    const { a, b } = def.edges.get(id)!;
+    row.push({ id, from: v, to: a === v ? b : a, size: distance(pointOf(def, a), pointOf(def, b)) });
+    v = row.at(-1)!.to;
+  }
+  const part = row.reduce((sum, { size }) => sum + size, 0) / n;
+  const made: number[] = [];
+  const kind = /^(circle|polygon):/.test(curve) ? 'arc' : curve.split(':')[0];
+  let [gone, count, own] = [0, 1, newCurve(def, kind)];
+  const take = (a: number, b: number) => {
+    const id = edgeBetween(def, a, b)!;
+    def.edges.get(id)!.curve = own;
+    made.push(id);
+  };
+  for (const { id, from, to, size } of row) {
+    let v = from;
+    let edge = id;
+    while (count < n && count * part <= gone + size + EPS) {
+      const s = (count * part - gone) / size;
+      if (s < 1 - EPS / size) {
+        const cut = s * size > EPS ? vAdd(def, mix(pointOf(def, from), pointOf(def, to), s)) : v;
+        if (cut !== v) {
+          splitEdge(def, edge, cut);
+          take(v, cut);
+          edge = edgeBetween(def, cut, to)!;
+          v = cut;
+        }
+      } else {
+        take(v, to);
+        v = to;
+      }
+      own = newCurve(def, kind);
+      count++;
+    }
+    if (v !== to) take(v, to);
+    gone += size;
+  }
+  def.splines.delete(curve);
+  return made;
 }
 
 export { frame, length };

@@ -295,7 +295,7 @@ export const facePlane = (def: Def, face: Face): Plane => planeFrom(faceNormal(d
 export const onPlane = ({ n, d }: Plane, p: Vec3): boolean => Math.abs(dot(n, p) - d) <= EPS;
 export function samePlane(P: Plane, Q: Plane): boolean {
   const facing = dot(P.n, Q.n);
-  return Math.abs(facing) > 1 - 1e-9 && Math.abs(P.d - Math.sign(facing) * Q.d) <= 2 * EPS;
+  return length(cross(P.n, Q.n)) < 1e-7 && Math.abs(P.d - Math.sign(facing) * Q.d) <= 2 * EPS;
 }
 
 export interface PlaneAxes {

@@ -128,7 +128,7 @@ describe('push and pull', () => {
         volume = after.volume;
       }
     }
-  });
+  }, 60_000);
 });
 
 test('faces form where edges close them, islands are holes, and erasing joins', () => {

@@ -3,9 +3,10 @@
 
 import { inPolygon, polygonArea, type Point } from '../../base/plane';
 import {
-  type Def, drawEdge, edgeFaces, type Face, faceNormal, faceTris, fAdd, frame, key, nid, onPlane, type Plane, planeFrom, pointOf, rayTri, samePlane, samplePoint, to2, vertEdges,
+  type Def, drawEdge, edgeFaces, type Face, faceNormal, facePlane, faceTris, fAdd, frame, key, nid, onPlane, type Plane, planeFrom, pointOf, rayTri, samePlane, samplePoint, to2, vertEdges,
 } from './def';
-import { add, cross, dot, length, scale, sub, unit, type Vec3 } from './vec';
+import { countSides, isEven, type Runs } from './borders';
+import { add, cross, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
 export interface Region {
   loops: number[][]; // counter-clockwise about the plane's normal, the holes clockwise
@@ -133,6 +134,7 @@ function simpleLoops({ verts }: Cycle, P2: ReadonlyMap<number, Point>): Cycle[] 
 }
 
 const SLIVER = 1e-12; // m²
+const DRAWN = 1e-9; // m² that a new face has at least: nobody draws smaller ones, but lines that all but meet leave them
 
 export function regionsOn(def: Def, plane: Plane, without?: ReadonlySet<number | string>): Region[] {
   const axes = frame(plane.n);
@@ -176,8 +178,9 @@ export interface Verdict {
   id?: number | 'new'; // else the largest region over an old face keeps its id
 }
 
-/// Makes the faces in a plane anew. Gives the ids of those that were not there.
-export function refill(def: Def, plane: Plane, decide: (region: Region, owner: OldFace | null) => Verdict | null): number[] {
+/// Makes the faces in a plane anew. Gives the ids of those that were not there. With `split`, the faces there only
+/// fall into parts: one whose parts would not make it up again stays as it is.
+export function refill(def: Def, plane: Plane, decide: (region: Region, owner: OldFace | null) => Verdict | 'later' | null, split = false): number[] {
   const axes = frame(plane.n);
   const olds: (OldFace & { polys: Point[][] })[] = [];
   for (const [id, face] of def.faces) {
@@ -187,12 +190,18 @@ export function refill(def: Def, plane: Plane, decide: (region: Region, owner: O
   }
   const covers = ({ polys }: { polys: Point[][] }, p: Point) => polys.filter((poly) => inPolygon(poly, p)).length % 2 === 1;
   const regions = regionsOn(def, plane).sort((a, b) => b.area - a.area);
-  const wanted = regions.flatMap((region) => {
+  const late: Region[] = []; // what depends on the others
+  const ask = (region: Region) => {
     const owner = olds.find((old) => covers(old, region.sample)) ?? null;
     const verdict = decide(region, owner);
-    return verdict ? [{ region, owner, verdict }] : [];
-  });
-  for (const { id } of olds) def.faces.delete(id);
+    if (verdict === 'later') late.push(region);
+    return verdict && verdict !== 'later' ? [{ region, owner, verdict }] : [];
+  };
+  let wanted = regions.flatMap(ask);
+  wanted.push(...late.splice(0).flatMap(ask));
+  const kept = new Set(split ? olds.filter((old) => !isMadeUp(old, wanted.flatMap(({ region, owner }) => (owner === old ? region.loops : [])))) : []);
+  wanted = wanted.filter(({ owner }) => !owner || !kept.has(owner as (typeof olds)[number]));
+  for (const old of olds) if (!kept.has(old)) def.faces.delete(old.id);
   const taken = new Set(wanted.flatMap(({ verdict }) => (typeof verdict.id === 'number' ? [verdict.id] : [])));
   const made: number[] = [];
   for (const { region, owner, verdict } of wanted) {
@@ -205,6 +214,14 @@ export function refill(def: Def, plane: Plane, decide: (region: Region, owner: O
     if (!owner) made.push(id);
   }
   return made;
+}
+
+/// Whether the borders of some parts come to that of a face.
+function isMadeUp({ face, side }: OldFace, parts: readonly number[][]): boolean {
+  const runs: Runs = new Map();
+  countSides(runs, parts, side);
+  countSides(runs, face.loops, -1);
+  return isEven(runs);
 }
 
 export interface RefaceOptions {
@@ -222,10 +239,13 @@ export function reface(def: Def, plane: Plane, { newEdges, hint, mend }: RefaceO
   }
   let sides: ReturnType<typeof edgeFaces> | null = null;
   let openings: Point[][][] | null = null;
+  const closing = new Map<number | string, number>(); // new faces along a side
+  const waited = new Set<Region>();
+  const isComplete = ([a, b]: readonly [number, number]) => (sides!.get(key(a, b))?.length ?? 0) + (closing.get(key(a, b)) ?? 0) > 1;
   /// A line across the mouth of a pocket, or across a hole, closes neither: who wants a lid draws its border.
   const inOpening = ({ sample }: Region, pairs: readonly (readonly [number, number])[]): boolean => {
     const old = pairs.filter(([a, b]) => !drawn.has(key(a, b)));
-    if (!old.length || !old.every(([a, b]) => (sides!.get(key(a, b))?.length ?? 0) > 1)) return false;
+    if (!old.length || !old.every(isComplete)) return false;
     const axes = frame(plane.n);
     openings ??= regionsOn(def, plane, drawn).map(({ loops }) => loops.map((loop) => loop.map((v) => to2(axes, pointOf(def, v)))));
     return openings.some((polys) => polys.filter((poly) => inPolygon(poly, sample)).length % 2 === 1);
@@ -233,9 +253,14 @@ export function reface(def: Def, plane: Plane, { newEdges, hint, mend }: RefaceO
   return refill(def, plane, (region, owner) => {
     if (owner) return { side: owner.side };
     const pairs = region.loops.flatMap((loop) => loop.map((v, i) => [v, loop[(i + 1) % loop.length]] as const));
-    if (!pairs.some(([a, b]) => drawn.has(key(a, b)))) return null;
-    // beside one other face, the common edge runs the other way
+    if (region.area < DRAWN || !pairs.some(([a, b]) => drawn.has(key(a, b)))) return null;
     sides ??= edgeFaces(def);
+    // partly along what is closed: whether it is a face shows once the others are there
+    if (!waited.has(region) && pairs.some(isComplete) && !pairs.every((pair) => drawn.has(key(...pair)) || isComplete(pair))) {
+      waited.add(region);
+      return 'later';
+    }
+    // beside one other face, the common edge runs the other way
     let votes = 0;
     for (const [a, b] of pairs) {
       const beside = sides.get(key(a, b)) ?? [];
@@ -243,11 +268,23 @@ export function reface(def: Def, plane: Plane, { newEdges, hint, mend }: RefaceO
       const runs = def.faces.get(beside[0])?.loops.some((loop) => loop.some((v, i) => v === a && loop[(i + 1) % loop.length] === b));
       votes += runs ? -1 : 1;
     }
-    if (inOpening(region, pairs)) return null;
-    const complete = ([a, b]: readonly [number, number]) => (sides!.get(key(a, b))?.length ?? 0) > 1;
-    if ((mend && pairs.every(complete)) || (pairs.every((pair) => drawn.has(key(...pair)) || complete(pair)) && withinSolid(def, plane, region.sample))) return null;
+    if (inOpening(region, pairs) || isCovered(def, plane, region.sample)) return null;
+    if ((mend && pairs.every(isComplete)) || (pairs.every((pair) => drawn.has(key(...pair)) || isComplete(pair)) && withinSolid(def, plane, region.sample))) return null;
+    for (const [a, b] of pairs) closing.set(key(a, b), (closing.get(key(a, b)) ?? 0) + 1);
     const facing = votes || (hint ? dot(plane.n, hint) : plane.n[2]);
     return { side: facing < 0 ? -1 : 1 };
+  }, true);
+}
+
+/// Whether a face lies at a place of a plane, also one that leaves the plane further on: it is split in its own.
+function isCovered(def: Def, { n, d }: Plane, sample: Point): boolean {
+  const { u, v } = frame(n);
+  const p = add(add(scale(u, sample[0]), v, sample[1]), n, d);
+  return [...def.faces.values()].some((face) => {
+    const plane = facePlane(def, face);
+    if (Math.abs(dot(plane.n, p) - plane.d) > 2 * EPS) return false;
+    const axes = frame(plane.n);
+    return face.loops.filter((loop) => inPolygon(loop.map((each) => to2(axes, pointOf(def, each))), to2(axes, p))).length % 2 === 1;
   });
 }
 
@@ -281,14 +318,22 @@ export function candidatePlanes(def: Def, eids: readonly number[]): Plane[] {
     const [A, B] = [pointOf(def, edge.a), pointOf(def, edge.b)];
     const u = sub(B, A);
     for (const plane of faces) if (onPlane(plane, A) && onPlane(plane, B)) take(planeFrom(plane.n, A));
-    for (const end of [edge.a, edge.b]) {
+    // where the line goes on straight, what meets it further on counts as well
+    const ends = [edge.a, edge.b];
+    const seen = new Set(ends);
+    for (const end of ends) {
       for (const other of at.get(end) ?? []) {
         if (other === id) continue;
         const next = def.edges.get(other)!;
-        const w = sub(pointOf(def, next.a === end ? next.b : next.a), A);
+        const to = next.a === end ? next.b : next.a;
+        const w = sub(pointOf(def, to), A);
         const n = cross(u, w);
         const size = length(n);
         if (size > 1e-9 * length(u) * length(w)) take(planeFrom([n[0] / size, n[1] / size, n[2] / size], A));
+        else if (!seen.has(to)) {
+          seen.add(to);
+          ends.push(to);
+        }
       }
     }
   }
@@ -299,8 +344,17 @@ export function candidatePlanes(def: Def, eids: readonly number[]): Plane[] {
 export function addEdge(def: Def, p: Vec3, q: Vec3, { faces = true, hint }: { faces?: boolean; hint?: Vec3 } = {}): number[] {
   const fresh = new Set<number>();
   const ids = drawEdge(def, p, q, fresh);
-  if (faces) for (const plane of candidatePlanes(def, ids)) reface(def, plane, { newEdges: fresh.size ? fresh : ids, hint, mend: !fresh.size });
+  if (faces) dropLids(def, candidatePlanes(def, ids).flatMap((plane) => reface(def, plane, { newEdges: fresh.size ? fresh : ids, hint, mend: !fresh.size })));
   return ids;
+}
+
+/// One line can close several faces, each in its plane. A face that then lies within the solid they close is none.
+function dropLids(def: Def, made: readonly number[]): void {
+  for (const id of made) {
+    const sides = edgeFaces(def);
+    const count = (v: number, w: number) => sides.get(key(v, w))!.length;
+    if (def.faces.get(id)?.loops.every((loop) => loop.every((v, i) => count(v, loop[(i + 1) % loop.length]) > 2 && count(v, loop[(i + 1) % loop.length]) % 2))) def.faces.delete(id);
+  }
 }
 
 /// Draws a closed polygon, which becomes a face. Lines that were there close nothing else, unless all of them were:

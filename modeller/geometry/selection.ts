@@ -1,6 +1,7 @@
 /// What the move, rotate and scale tools do with a selection: copy it in place, and transform it.
 
 import { type Def, eAdd, edgeBetween, eRemove, type Face, fAdd, faceTris, faceNormal, nid, onPlane, planeFrom, pointOf, removeLooseVerts, type Placement } from './def';
+import { countSides, isEven, type Runs } from './borders';
 import { curveEdges, newCurve } from './curves';
 import { movedPaint } from './paint';
 import { eraseEdges } from './surface';
@@ -81,9 +82,15 @@ const MOST_TRIES = 200;
 function foldedTris(def: Def, given: Face): Corners[] {
   const face = { ...given, loops: joined(given.loops) };
   const parts: Corners[] = faceTris(def, face).filter((part) => new Set(part).size === 3);
-  const [loop] = face.loops;
+  const runs: Runs = new Map();
+  countSides(runs, parts);
+  countSides(runs, given.loops, -1);
   // a face whose sides cross now has no triangles of its own; a fan leaves the surface closed all the same
-  if (face.loops.length === 1 && parts.length < loop.length - 2) return loop.slice(2).map((v, i): Corners => [loop[0], loop[i + 1], v]).filter((part) => new Set(part).size === 3);
+  if (!isEven(runs)) {
+    const [first] = face.loops[0];
+    const ring = [...face.loops[0], ...face.loops.slice(1).flatMap((hole) => [first, ...hole, hole[0]])];
+    return ring.slice(2).map((v, i): Corners => [first, ring[i + 1], v]).filter((part) => new Set(part).size === 3);
+  }
   const n = faceNormal(def, face);
   let tries = 0;
   for (let i = 0; i < parts.length; i++) {
@@ -133,8 +140,10 @@ export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
   if (!moved.size) return;
   const mirrored = det3(m) < 0;
   const inverse = invert(m);
+  const changed = new Set<number>();
   for (const [id, face] of [...def.faces]) {
     if (!face.loops.some((loop) => loop.some((v) => moved.has(v)))) continue;
+    changed.add(id);
     if (face.loops.every((loop) => loop.every((v) => moved.has(v)))) {
       if (mirrored) for (const loop of face.loops) loop.reverse();
       if (face.color) face.color = movedPaint(face.color, inverse);
@@ -145,8 +154,27 @@ export function transformSel(def: Def, sel: readonly Item[], m: Matrix): void {
     def.faces.delete(id);
     parts.forEach(([a, b, c], i) => {
       for (const [p, q] of [[a, b], [b, c], [c, a]]) eAdd(def, p, q);
-      fAdd(def, [[a, b, c]], face.color, face.hidden, i ? nid(def) : id);
+      changed.add(fAdd(def, [[a, b, c]], face.color, face.hidden, i ? nid(def) : id));
     });
+  }
+  absorbSlivers(def, changed);
+}
+
+/// Triangles whose corners came to lie in one line go: the face beside their longest side takes the corner between.
+function absorbSlivers(def: Def, faces: Iterable<number>): void {
+  for (const id of faces) {
+    const { loops } = def.faces.get(id)!;
+    if (loops.length > 1 || loops[0].length !== 3) continue;
+    const points = loops[0].map((v) => pointOf(def, v));
+    const sizes = points.map((p, i) => distance(p, points[(i + 1) % 3]));
+    const longest = Math.max(...sizes);
+    if (length(cross(sub(points[1], points[0]), sub(points[2], points[0]))) > (EPS / 2) * longest) continue;
+    const [p, q, between] = [0, 1, 2].map((k) => loops[0][(sizes.indexOf(longest) + k) % 3]);
+    const sides = [...def.faces].flatMap(([other, face]) => face.loops.flatMap((loop) => loop.flatMap((v, i) => (other !== id && ((v === q && loop[(i + 1) % loop.length] === p) || (v === p && loop[(i + 1) % loop.length] === q)) ? [{ loop, i }] : []))));
+    if (sides.length !== 1 || sides[0].loop[sides[0].i] !== q || sides[0].loop.includes(between)) continue;
+    sides[0].loop.splice(sides[0].i + 1, 0, between);
+    def.faces.delete(id);
+    eRemove(def, edgeBetween(def, p, q)!);
   }
 }
 

@@ -3,33 +3,48 @@
 import { inPolygon, type Point } from '../../base/plane';
 import { Refusal } from '../../base/refusal';
 import {
-  type Def, drawEdge, edgeBetween, edgeFaces, eRemove, type Face, faceArea, faceNormal, facePlane, faceTris, findVert, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
+  type Def, drawEdge, edgeBetween, edgeFaces, eRemove, fAdd, type Face, faceArea, faceNormal, facePlane, faceTris, findVert, frame, healCollinear, key, loopPoints, newell, onPlane, type Plane, planeFrom, pointOf, rayTri,
   removeLooseVerts, renameVerts, samePlane, samplePoint, to2, triangulate,
 } from './def';
-import { Body, closedFaces, type Corners, crossings, inArea, trisOf } from './body';
-import { refill, reface } from './regions';
+import { Body, closedFaces, type Corners, crossings, inArea, NONE, trisOf } from './body';
+import { countSides, isEven, joinFaces, type Runs } from './borders';
+import { refill } from './regions';
 import { MeshDef } from './mesh-def';
 import { add, cross, dot, EPS, length, scale, sub, unit, type Vec3 } from './vec';
 
 /// How far it is from a face straight back to the next one of the definition.
-export function depthBehind(def: Def, fid: number): number {
+export const depthBehind = (def: Def, fid: number): number => behind(def, fid).depth;
+
+/// The next face straight behind one.
+function behind(def: Def, fid: number): { depth: number; id?: number } {
   const face = def.faces.get(fid);
-  if (!face) return Infinity;
+  if (!face) return { depth: Infinity };
   const n = faceNormal(def, face);
   const axes = frame(n);
   const s = samplePoint(face.loops.map((loop) => loopPoints(def, loop).map((p) => to2(axes, p))));
-  if (!s) return Infinity;
+  if (!s) return { depth: Infinity };
   const o = add(add(scale(axes.u, s[0]), axes.v, s[1]), n, dot(n, pointOf(def, face.loops[0][0])));
   const back = scale(n, -1);
-  let nearest = Infinity;
+  let nearest: { depth: number; id?: number } = { depth: Infinity };
   for (const [id, other] of def.faces) {
     if (id === fid) continue;
     for (const [a, b, c] of faceTris(def, other)) {
       const t = rayTri(o, back, pointOf(def, a), pointOf(def, b), pointOf(def, c));
-      if (t !== null && t > EPS && t < nearest) nearest = t;
+      if (t !== null && t > EPS && t < nearest.depth) nearest = { depth: t, id };
     }
   }
   return nearest;
+}
+
+/// How deep a push has to go to come out at the far side: a little further than the nearest place of that side, when it
+/// is parallel but for a hair.
+function farSide(def: Def, face: Face, n: Vec3, { depth, id }: { depth: number; id?: number }): { from: number; to: number } {
+  const other = id === undefined ? null : facePlane(def, def.faces.get(id)!);
+  const facing = other ? dot(other.n, n) : 0;
+  if (!other || Math.abs(facing) < 0.99) return { from: depth, to: depth };
+  const depths = face.loops[0].map((v) => (dot(other.n, pointOf(def, v)) - other.d) / facing);
+  const [from, to] = [Math.min(...depths), Math.max(...depths)];
+  return to - from <= NONE || to - from > STRAY ? { from: depth, to: depth } : { from, to: to + LEAST };
 }
 
 export interface Pushed {
@@ -58,14 +73,14 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   const pairs = face.loops.flatMap((loop) => loop.map((v, i) => key(v, loop[(i + 1) % loop.length])));
   // a sheet becomes a solid and keeps its face as the other end; a face of a solid moves
   const sheet = pairs.some((pair) => sidesOf.get(pair)!.length < 2);
-  const room = !sheet && asked < 0 ? depthBehind(def, fid) : Infinity;
-  const through = -asked >= room - EPS;
-  const distance = through ? -room : asked;
+  const room = !sheet && asked < 0 ? farSide(def, face, n, behind(def, fid)) : { from: Infinity, to: Infinity };
+  const through = -asked >= room.from - EPS;
+  const distance = through ? -room.to : asked;
   const up = Math.sign(distance);
   const adding = sheet || up > 0;
   const before = new Set<number>();
   for (const [id, { a, b }] of def.edges) if (!sidesOf.has(key(a, b))) before.add(id);
-  const whole = isWhole(def);
+  const closed = isClosed(def);
 
   // corners only: a vertex in a straight side needs no upright
   const rings = face.loops.map((loop) => {
@@ -73,22 +88,23 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
       const [p, q, r] = [loop[(i + loop.length - 1) % loop.length], v, loop[(i + 1) % loop.length]].map((each) => pointOf(def, each));
       return length(cross(sub(q, p), sub(r, q))) > 1e-9 * length(sub(q, p)) * length(sub(r, q));
     });
-    return corners.map((v, i) => {
+    return corners.map((v) => {
       const at = loop.indexOf(v);
       const curveOf = (w: number) => def.edges.get(edgeBetween(def, v, w) ?? -1)?.curve;
       const [before, after] = [curveOf(loop[(at + loop.length - 1) % loop.length]), curveOf(loop[(at + 1) % loop.length])];
-      return { v, p: pointOf(def, v), curve: after, smooth: !!after && before === after, i };
+      return { v, p: pointOf(def, v), curve: after, smooth: !!after && before === after };
     });
   });
   const paint: Face = { ...face, loops: [] };
-  const by = scale(n, distance);
-  const moved = (p: Vec3) => add(p, by);
+  const far = farCorners(def, fid, rings, n, distance, sidesOf);
+  const moved = (p: Vec3) => far.get(p)!;
   const pieces: Piece[] = [{ out: scale(n, up), points: rings.map((ring) => ring.map(({ p }) => moved(p))), cap: true }];
   const base: Piece = { out: scale(n, -up), points: rings.map((ring) => ring.map(({ p }) => p)) };
   for (const ring of rings) {
     ring.forEach(({ p }, i) => {
       const q = ring[(i + 1) % ring.length].p;
-      pieces.push({ out: unit(cross(sub(q, p), n)), points: [[p, q, moved(q), moved(p)]] });
+      const points = [p, q, moved(q), moved(p)];
+      pieces.push({ out: scale(unit(newell(points)), up), points: [points] });
     });
   }
   const met = obstacles(def, fid, [...pieces, base]);
@@ -119,7 +135,7 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   if (solid) for (const [p, q] of met.lines) for (const id of drawEdge(def, p, q)) drawn.add(id);
   if (!sheet) pieces.push(base);
   // pushed flat, a whole prism leaves its far end, instead of nothing
-  const flat = (through && isPrism(def, fid, room)) || undefined;
+  const flat = (through && isPrism(def, fid, room.to)) || undefined;
 
   const planes: Plane[] = [];
   const take = (plane: Plane) => {
@@ -168,35 +184,74 @@ export function pushPull(def: Def, fid: number, asked: number): Pushed {
   renameVerts(def, kept);
   // a slanted solid may end before the face has gone all the way
   if (shell.length && !shell.some((id) => def.faces.has(id)) && ![...def.faces.keys()].some((id) => id >= first)) throw new Refusal('m3d.model.nothing_would_be_left');
-  if (whole && !flat && !isWhole(def)) throw new Refusal('m3d.model.would_tear');
-  return { ok: true, distance, ...(flat && { flat }) };
+  if (!flat && closed && !isClosed(def)) throw new Refusal('m3d.model.would_tear');
+  return { ok: true, distance: through ? -room.from : asked, ...(flat && { flat }) };
 }
 
-/// Whether a surface is closed: along each edge as many faces run one way as the other, and none runs back on itself.
-function isWhole(def: Def): boolean {
-  const runs = new Map<number | string, number>();
-  for (const { loops } of def.faces.values()) {
-    for (const loop of loops) {
+const STRAY = 1e-2; // m that the sides of a push may lean from one end to the other
+const LEAST = 1e-4; // m by which they stay clear of a wall there
+
+/// Where the corners of a pushed face arrive. Its sides run square to it, except beside a wall that is upright but for a
+/// hair, as after a small move, where a skin would stay that nobody wants. What only lengthens the wall goes on in its
+/// plane; what takes away a part of the solid, or fills one of its pockets, runs just behind the wall.
+function farCorners(def: Def, fid: number, rings: readonly (readonly { v: number; p: Vec3 }[])[], n: Vec3, distance: number, sidesOf: ReturnType<typeof edgeFaces>): Map<Vec3, Vec3> {
+  const far = new Map(rings.flat().map(({ p }) => [p, add(p, n, distance)] as const));
+  for (const [at, ring] of rings.entries()) {
+    const loop = def.faces.get(fid)!.loops[at];
+    let clear = 0; // how far the sides behind walls have moved out at the far end
+    const sides = ring.map(({ v, p }, i) => {
+      const out = unit(cross(sub(ring[(i + 1) % ring.length].p, p), n));
+      const beside = sidesOf.get(key(v, loop[(loop.indexOf(v) + 1) % loop.length]))!.filter((id) => id !== fid);
+      const wall = beside.length === 1 ? faceNormal(def, def.faces.get(beside[0])!) : null;
+      const lean = wall ? (-distance * dot(wall, n)) / dot(wall, out) : Infinity;
+      if (!wall || !(Math.abs(lean) <= STRAY)) return { out, by: 0 };
+      if (distance < 0 !== dot(wall, out) > 0) return { out, by: lean };
+      const slope = wallSlope(def, beside[0], sidesOf, p, out, scale(n, Math.sign(distance)));
+      if (slope === null || slope * Math.abs(distance) > STRAY) return { out, by: 0 };
+      clear = Math.max(clear, slope * Math.abs(distance) + LEAST);
+      return { out, by: null };
+    });
+    if (!clear && sides.every(({ by }) => Math.abs(by!) <= NONE)) continue;
+    const moves = sides.map((next, i): Vec3 | null => {
+      const last = sides[(i + sides.length - 1) % sides.length];
+      const [s, t] = [last.by ?? clear, next.by ?? clear];
+      const c = dot(last.out, next.out);
+      if (s === t && c > -0.99) return scale(add(last.out, next.out), s / (1 + c));
+      const sharp = 1 - c * c;
+      return sharp < 4e-4 ? null : add(scale(last.out, (s - c * t) / sharp), next.out, (t - c * s) / sharp);
+    });
+    if (moves.every((move) => move && length(move) < 10 * STRAY)) ring.forEach(({ p }, i) => far.set(p, add(far.get(p)!, moves[i]!)));
+  }
+  return far;
+}
+
+/// How far a wall leans out at most, for each metre along it; null when it stands quite upright. A wall that was folded
+/// by a small move is taken as one.
+function wallSlope(def: Def, wall: number, sidesOf: ReturnType<typeof edgeFaces>, o: Vec3, out: Vec3, way: Vec3): number | null {
+  const n = faceNormal(def, def.faces.get(wall)!);
+  const parts = new Set([wall]);
+  let [most, upright] = [0, true];
+  for (const id of parts) {
+    for (const loop of def.faces.get(id)!.loops) {
       for (const [i, v] of loop.entries()) {
-        const w = loop[(i + 1) % loop.length];
-        const side = key(v, w);
-        if (!def.ek.has(side)) return false;
-        runs.set(side, (runs.get(side) ?? 0) + (v < w ? 1 : -1));
+        const p = sub(pointOf(def, v), o);
+        const [along, off] = [dot(p, way), dot(p, out)];
+        if (Math.abs(off) > NONE) upright = false;
+        if (along > EPS) most = Math.max(most, off / along);
+        for (const beside of parts.size < 50 ? sidesOf.get(key(v, loop[(i + 1) % loop.length]))! : []) {
+          if (!parts.has(beside) && dot(faceNormal(def, def.faces.get(beside)!), n) > 1 - 1e-5) parts.add(beside);
+        }
       }
     }
   }
-  for (const left of runs.values()) if (left) return false;
-  for (const { loops } of def.faces.values()) {
-    for (const loop of loops) {
-      const points = loopPoints(def, loop);
-      for (let i = 0; i < points.length; i++) {
-        const [p, q, r] = [0, 1, 2].map((k) => points[(i + k) % points.length]);
-        const [u, w] = [sub(q, p), sub(r, q)];
-        if (dot(u, w) < 0 && length(cross(u, w)) < 2 * EPS * Math.max(length(u), length(w))) return false;
-      }
-    }
-  }
-  return true;
+  return upright ? null : most;
+}
+
+/// Whether a surface is closed: along each edge as many faces run one way as the other.
+function isClosed(def: Def): boolean {
+  const runs: Runs = new Map();
+  for (const { loops } of def.faces.values()) countSides(runs, loops);
+  return isEven(runs) && [...runs.keys()].every((side) => def.ek.has(side));
 }
 
 interface Met {
@@ -305,34 +360,52 @@ function tidy(def: Def, loose: ReadonlySet<number>, drawn: ReadonlySet<number>, 
   healCollinear(def, [...ends, ...near]);
 }
 
-const facingSame = (P: Plane, Q: Plane): boolean => dot(P.n, Q.n) > 1 - 1e-9 && Math.abs(P.d - Q.d) <= 2 * EPS;
+const facingSame = (P: Plane, Q: Plane): boolean => dot(P.n, Q.n) > 0 && samePlane(P, Q);
 
 /// Merges the two flat faces on both sides of edges into one. `alike` leaves faces of different paint apart. Tells
 /// whether there were any.
 export function mergeCoplanar(def: Def, eids: readonly number[], alike = false): boolean {
   const sides = edgeFaces(def);
-  const groups: { plane: Plane; edges: number[] }[] = [];
-  const ends = new Set<number>();
+  const groupOf = new Map<number, { faces: Set<number>; edges: number[] }>();
   for (const id of eids) {
     const edge = def.edges.get(id);
     const faces = edge && sides.get(key(edge.a, edge.b));
     if (!edge || faces?.length !== 2 || faces[0] === faces[1]) continue;
     const [f, g] = faces.map((each) => def.faces.get(each)!);
-    if (alike && f.color !== g.color) continue;
-    const plane = facePlane(def, f);
-    if (!facingSame(plane, facePlane(def, g))) continue;
-    const group = groups.find((each) => samePlane(each.plane, plane));
-    if (group) group.edges.push(id);
-    else groups.push({ plane, edges: [id] });
-    ends.add(edge.a).add(edge.b);
+    if ((alike && f.color !== g.color) || !facingSame(facePlane(def, f), facePlane(def, g))) continue;
+    const [one, other] = faces.map((each) => groupOf.get(each) ?? { faces: new Set([each]), edges: [] });
+    if (one !== other) {
+      for (const each of other.faces) one.faces.add(each);
+      one.edges.push(...other.edges);
+    }
+    one.edges.push(id);
+    for (const each of one.faces) groupOf.set(each, one);
   }
-  for (const { plane, edges } of groups) {
-    for (const id of edges) eRemove(def, id);
-    reface(def, plane);
+  const ends = new Set<number>();
+  for (const { faces, edges } of new Set(groupOf.values())) {
+    if (!joinInto(def, [...faces])) continue;
+    for (const id of edges) {
+      const { a, b } = def.edges.get(id)!;
+      ends.add(a).add(b);
+      eRemove(def, id);
+    }
   }
-  if (!groups.length) return false;
+  if (!ends.size) return false;
   removeLooseVerts(def);
   healCollinear(def, ends);
+  return true;
+}
+
+/// Makes one of flat faces that hang together. The largest gives its id and paint.
+function joinInto(def: Def, ids: readonly number[]): boolean {
+  const faces = ids.map((id) => ({ id, face: def.faces.get(id)!, area: faceArea(def, def.faces.get(id)!) })).sort((a, b) => b.area - a.area);
+  const plane = facePlane(def, faces[0].face);
+  if (!faces.every(({ face }) => face.loops[0].every((v) => onPlane(plane, pointOf(def, v))))) return false;
+  const joined = joinFaces(def, faces.map(({ face }) => face), plane.n);
+  if (!joined) return false;
+  for (const { id } of faces) def.faces.delete(id);
+  const { id: first, face: { color, hidden } } = faces[0];
+  joined.forEach((loops, i) => fAdd(def, loops, color, hidden, i ? def.next++ : first));
   return true;
 }
 
@@ -346,9 +419,10 @@ export function eraseEdges(def: Def, eids: readonly number[]): void {
     const faces = edgeFaces(def).get(key(edge.a, edge.b)) ?? [];
     const planes = faces.map((each) => facePlane(def, def.faces.get(each)!));
     if (faces.length === 2 && facingSame(planes[0], planes[1])) {
-      eRemove(def, id);
-      reface(def, planes[0]);
-      continue;
+      if (faces[0] === faces[1] || joinInto(def, faces)) {
+        eRemove(def, id);
+        continue;
+      }
     }
     for (const each of faces) def.faces.delete(each);
     eRemove(def, id);
