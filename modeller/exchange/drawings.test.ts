@@ -16,6 +16,23 @@ test('a drawing lies on the ground in metres, by layers, with its texts', async 
   expect([...model.dims.values()]).toMatchObject([{ text: 'Kitchen', a: { p: [0.5, 0.6, 0] } }]);
 });
 
+test('its texts come as letters, of lines or of faces, where and as large as they were drawn', async () => {
+  // "To" from 1 m, with capitals of 0.9 m, along y
+  const read = await readDrawing('a.dxf', dxf([line('Walls', 0, 0, 4000, 0), '0\nTEXT\n8\nNames\n10\n1000\n20\n2000\n40\n900\n50\n90\n1\nTo'].join('\n')));
+  const boxAs = (form: 'lines' | 'faces') => {
+    const model = new Model();
+    const { item } = addDrawing(model, read, 'Plan', 0.001, form);
+    const names = [...model.def(model.root.insts.get(item.id)!.def)!.insts.values()].find(({ name }) => name === 'Names')!;
+    const def = model.def(names.def)!;
+    const { min, max } = model.bbox(def)!;
+    return { faces: [...def.faces.values()].map(({ loops }) => loops.length).sort(), box: [min[0], max[0], min[1], max[1]].map((value) => Math.round(value * 100) / 100) };
+  };
+  // the T is 6 wide and the o 5, with 2 between them, for capitals of 9
+  expect(boxAs('lines')).toEqual({ faces: [], box: [0.1, 1, 2, 3.3] });
+  // bands reach a little further; the o has a hole
+  expect(boxAs('faces')).toEqual({ faces: [1, 2], box: [0.06, 1.04, 1.96, 3.34] });
+});
+
 test('one that lies far away begins at the origin, and an empty one is refused', async () => {
   const model = new Model();
   const { moved } = addDrawing(model, await readDrawing('a.dxf', dxf(line('0', 4.5e8, 5.2e9, 4.5e8 + 1000, 5.2e9))), 'Site', 0.001);

@@ -1,5 +1,5 @@
 /// A CAD drawing as a plan to model on: its lines lie on the ground, each layer a group of its own, and its texts stand
-/// at their places. Its lengths are dimensions of the model.
+/// at their places, as labels or as letters. Its lengths are dimensions of the model.
 
 import { Refusal } from '../../base/refusal';
 import type { Point } from '../../base/plane';
@@ -10,13 +10,15 @@ import type { Item } from '../geometry/selection';
 import { add, dot, ident, sub, type Vec3 } from '../geometry/vec';
 import { LONGEST_TEXT, type Model } from '../model/model';
 import { cleanText } from '../model/stored';
+import { drawBands, drawStrokes, strokesOf } from './letters';
 
-export const DRAWING_ENDINGS = ['.dwg', '.dxf'];
+export type TextAs = 'lines' | 'faces' | 'labels' | 'leave';
 
 /// Metres in the units that drawings name.
 const METRES_OF: Readonly<Record<number, number>> = { 1: 0.0254, 2: 0.3048, 3: 1609.344, 4: 0.001, 5: 0.01, 6: 1, 7: 1000, 10: 0.9144, 14: 0.1 };
 const MOST_LINES = 200_000;
 const MOST_TEXTS = 300;
+const INK = '#34404e'; // of letters that a drawing leaves to its paper
 const FAR = 10_000; // m from the origin, where lengths lose their fineness
 
 export interface ReadDrawing {
@@ -61,7 +63,9 @@ export interface AddedDrawing {
   textsLeft: number; // there were too many
 }
 
-export function addDrawing(model: Model, { space, off }: ReadDrawing, name: string, metres: number): AddedDrawing {
+export const hasTexts = ({ space, off }: ReadDrawing): boolean => space.batches.some(({ layer, texts }) => !off.has(layer) && texts.length > 0);
+
+export function addDrawing(model: Model, { space, off }: ReadDrawing, name: string, metres: number, textAs: TextAs = 'labels'): AddedDrawing {
   const batches = space.batches.filter(({ layer }) => !off.has(layer));
   // the strokes of a hatch and the marks of points are no lines to build on
   const measured = new Map(space.entities.flatMap((entity): [Entity, Measured][] => {
@@ -109,7 +113,27 @@ export function addDrawing(model: Model, { space, off }: ReadDrawing, name: stri
     const foot = add(from, way, dot(sub(line, from), way) / dot(way, way));
     model.dims.set(model.nextId++, { a: { p: from }, b: { p: to }, off: sub(line, foot) });
   }
-  const texts = batches.flatMap((batch) => batch.texts.filter((_, i) => isDrawn(space.entities[batch.textOf[i]]))).flatMap(({ x, y, s }) => (cleanText(s) ? [{ p: at(x, y), text: cleanText(s, LONGEST_TEXT) }] : []));
-  for (const { p, text } of texts.slice(0, MOST_TEXTS)) model.dims.set(model.nextId++, { a: { p }, b: { p }, off: [0, 0, 0], text });
-  return { item: { t: 'i', id }, moved, textsLeft: Math.max(0, texts.length - MOST_TEXTS) };
+  let textsLeft = 0;
+  if (textAs === 'lines' || textAs === 'faces') {
+    let left = MOST_LINES - count;
+    for (const { layer, color, texts, textOf } of batches) {
+      for (const [i, text] of texts.entries()) {
+        const entity = space.entities[textOf[i]];
+        if (!isDrawn(entity) || !text.s.trim()) continue;
+        const strokes = strokesOf(text, 'oblique' in entity ? entity.oblique : 0);
+        if (left <= 0) {
+          textsLeft++;
+          continue;
+        }
+        const known = layers.get(layer) ?? layerOf(layer);
+        layers.set(layer, known);
+        left -= textAs === 'lines' ? drawStrokes(known.def, strokes, at) : drawBands(known.def, strokes, text.h, at, color.startsWith('#') ? color : INK);
+      }
+    }
+  } else if (textAs === 'labels') {
+    const texts = batches.flatMap((batch) => batch.texts.filter((_, i) => isDrawn(space.entities[batch.textOf[i]]))).flatMap(({ x, y, s }) => (cleanText(s) ? [{ p: at(x, y), text: cleanText(s, LONGEST_TEXT) }] : []));
+    for (const { p, text } of texts.slice(0, MOST_TEXTS)) model.dims.set(model.nextId++, { a: { p }, b: { p }, off: [0, 0, 0], text });
+    textsLeft = Math.max(0, texts.length - MOST_TEXTS);
+  }
+  return { item: { t: 'i', id }, moved, textsLeft };
 }

@@ -27,11 +27,17 @@ test('a drawing without a unit is asked for it, and a COLLADA mesh stands in its
   const box = () => page.evaluate(() => globalThis.wexlanApp!.model.box()?.max.map((value) => Number(value.toFixed(4))));
   await bring('plan.dxf', DRAWING);
   await page.getByRole('dialog').getByRole('button', { name: 'Open' }).click();
+  await page.getByLabel('Letters of faces').check();
+  await app.look('wexlan-texts');
+  await page.getByRole('dialog').getByRole('button', { name: 'Import' }).click();
   await expect.poll(box).toEqual([6, 4, 0]);
+  // "Kitchen" has seven letters, and a dot
+  expect(await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].map(({ faces }) => faces.size))).toContain(8);
+  await app.look('wexlan-plan');
 
   await bring('plates.dae', MESH);
   await expect.poll(box).toEqual([6, 4, 0.5]);
-  const shapes = await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].filter(({ faces }) => faces.size).map(({ name, faces, verts }) => [name, faces.size, verts.size]));
+  const shapes = await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].filter(({ name }) => name).map(({ name, faces, verts }) => [name, faces.size, verts.size]));
   expect(shapes).toEqual([[expect.any(String), 1, 4]]);
   // and out again, for the CAD program that the drawing came from
   for (const [kind, begins] of [['DXF', '  0'], ['DWG', 'AC1024']]) {
