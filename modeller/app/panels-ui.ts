@@ -29,7 +29,7 @@ import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { askCutLook } from './cut-look-ui';
 import { choice, field, row } from './fields-ui';
-import { dragRows, type OutlineRow } from './outline-drag-ui';
+import { dragRows, type OutlineRow, type Where } from './outline-drag-ui';
 import { shownRows } from './modifiers-ui';
 
 export interface PanelHost {
@@ -228,7 +228,8 @@ export function createInfo(host: PanelHost): Panel {
 }
 const fields = (element: HTMLElement): HTMLElement[] => [...element.querySelectorAll<HTMLElement>('input, select, button')];
 
-/// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens.
+/// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens, and
+/// rows are dragged to another place.
 export function createOutline(host: PanelHost): Panel {
   const list = h('ul', { class: 'tree', 'aria-label': t('wexlan.panel.outline') });
   const empty = h('div', { class: 'empty' }, icon(cubeIcon), h('p', null, t('wexlan.outline.empty')));
@@ -278,22 +279,41 @@ export function createOutline(host: PanelHost): Panel {
   };
   const folded = new Set<string>();
   const targets = new Map<Element, OutlineRow>();
-  dragRows(list, targets, {
-    drop(held, onto, where) {
-      // with one of the selection goes all of it
-      const chosen = held.path.join() === host.path.join() && host.sel.some((item) => item.t === 'i' && item.id === held.id) ? host.sel.filter((item) => item.t === 'i').map(({ id }) => id) : [held.id];
-      const to = where === 'into' ? (onto.folder === undefined ? [...onto.path, onto.id] : []) : onto.path;
-      host.change(t('wexlan.undo.order'), (_, model) => {
-        let ref = where === 'into' ? undefined : onto.id;
-        for (const id of where === 'after' ? [...chosen].reverse() : chosen) {
-          const own = moveTo(model, held.path, id, to, ref, where === 'after' ? 'after' : 'before');
-          const folder = where === 'into' ? onto.folder : model.root.insts.get(onto.id)?.folder;
-          if (!to.length) putIn(model.root, model.root.insts.get(own)!, folder);
-          if (where === 'into') ref = undefined;
-        }
-      });
-    },
-  });
+  const move = (held: OutlineRow, onto: OutlineRow, where: Where) => {
+    // with one of the selection goes all of it
+    const chosen = held.path.join() === host.path.join() && host.sel.some((item) => item.t === 'i' && item.id === held.id) ? host.sel.filter((item) => item.t === 'i').map(({ id }) => id) : [held.id];
+    const to = where === 'into' ? (onto.folder === undefined ? [...onto.path, onto.id] : []) : onto.path;
+    const made: number[] = [];
+    host.change(t('wexlan.undo.order'), (_, model) => {
+      const ref = where === 'into' ? undefined : onto.id;
+      for (const id of where === 'after' ? [...chosen].reverse() : chosen) {
+        const own = moveTo(model, held.path, id, to, ref, where === 'after' ? 'after' : 'before');
+        const folder = where === 'into' ? onto.folder : model.root.insts.get(onto.id)?.folder;
+        if (!to.length) putIn(model.root, model.root.insts.get(own)!, folder);
+        made.push(own);
+      }
+    });
+    const open = host.model.context(to);
+    if (!open || !made.length || !made.every((id) => open.def.insts.has(id))) return;
+    host.setPath(to);
+    host.setSel(made.map((id) => ({ t: 'i', id })));
+  };
+  dragRows(list, targets, { drop: move });
+  /// The same by Alt and an arrow: up and down the list, out of a group, and into the one above.
+  const moveByKey = (key: string, row: OutlineRow): boolean => {
+    const { model } = host;
+    const { insts } = model.context(row.path)!.def;
+    const beside = [...insts].flatMap(([id, inst]) => (row.path.length || inst.folder === insts.get(row.id)!.folder ? [{ ...row, id, group: model.def(inst.def)?.kind !== 'mesh' }] : []));
+    const at = beside.findIndex(({ id }) => id === row.id);
+    const [above, below] = [beside[at - 1], beside[at + 1]];
+    if (key === 'ArrowUp' && above) move(row, above, 'before');
+    else if (key === 'ArrowDown' && below) move(row, below, 'after');
+    else if (key === 'ArrowLeft' && row.path.length) move(row, { path: row.path.slice(0, -1), id: row.path.at(-1)!, group: true }, 'after');
+    else if (key === 'ArrowRight' && above?.group) move(row, above, 'into');
+    else return key.startsWith('Arrow');
+    list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+    return true;
+  };
   const refresh = () => {
     const { model } = host;
     targets.clear();
@@ -332,7 +352,10 @@ export function createOutline(host: PanelHost): Panel {
           host.setPath(here);
           host.setSel([]);
         };
-        item.onkeydown = (event) => void (event.key === 'Enter' && item.click());
+        item.onkeydown = (event) => {
+          if (event.key === 'Enter') item.click();
+          else if (event.altKey && moveByKey(event.key, targets.get(item)!)) event.preventDefault();
+        };
         if (host.path.join() === key) item.setAttribute('aria-current', 'true');
         item.draggable = true;
         targets.set(item, { path, id, group: own.kind !== 'mesh' });

@@ -83,6 +83,14 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
         };
         own.append(h('label', { class: 'line' }, collide, t('wexlan.collide')));
       }
+      if (tool === 'rotate') {
+        const about = h('select', { class: 'select' }, (['auto', 'edge', 'two'] as const).map((each) => h('option', { value: each, selected: each === tools.rotAxis }, t(`wexlan.about.${each}`))));
+        about.onchange = () => {
+          tools.rotAxis = about.value as Tools['rotAxis'];
+          tools.set('rotate');
+        };
+        own.append(h('label', { class: 'ws-field' }, t('wexlan.about'), about));
+      }
       if (tool === 'place') {
         const able = placeable(tools.host.model, tools.ctx().def);
         const which = h('select', { class: 'select' }, able.map(({ id, name }) => h('option', { value: id, selected: id === tools.placing }, name)));

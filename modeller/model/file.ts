@@ -44,7 +44,7 @@ export async function readFile(bytes: Uint8Array): Promise<Read> {
   if (about.form > FORM) throw new Refusal('wexlan.file.newer');
   const cam = about.cam as Partial<SavedCamera> | undefined;
   const view: FileView = {
-    ...(cam && isPoint(cam.eye) && isPoint(cam.target) && typeof cam.fov === 'number' && { cam: { eye: cam.eye, target: cam.target, fov: Math.max(5, Math.min(120, cam.fov)), persp: cam.persp !== false } }),
+    ...(cam && isPoint(cam.eye) && isPoint(cam.target) && typeof cam.fov === 'number' && { cam: { eye: cam.eye, target: cam.target, fov: Math.max(5, Math.min(120, cam.fov)), persp: cam.persp !== false, ...(isPoint(cam.up) && { up: cam.up }) } }),
     ...(typeof about.units === 'string' && { units: about.units }),
   };
   return { json: parse(parts['model.json']), view, images: parts['images.json'] && parse(parts['images.json']) };

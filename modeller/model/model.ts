@@ -363,10 +363,10 @@ export class Model {
     const older = cleanSection(section); // files had one plane
     this.scenes = list(scenes).flatMap((scene) => {
       const { name, cam, vis, hiddenTags } = record(scene);
-      const { eye, target, fov, persp } = record(cam);
+      const { eye, target, fov, persp, up } = record(cam);
       if (!isPoint(eye) || !isPoint(target) || distance(eye, target) < 1e-6) return [];
       const angle = typeof fov === 'number' && fov > 1 && fov < 170 ? fov : 35;
-      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false }, vis: readVis(vis, hiddenTags, planeOf) }];
+      return [{ name: cleanText(name, 80), cam: { eye, target, fov: angle, persp: persp !== false, ...(isPoint(up) && { up }) }, vis: readVis(vis, hiddenTags, planeOf) }];
     });
     if (older) this.activeSection = planeOf(older);
     this.axesM = isMatrix(axesM) ? axesM : null;

@@ -3,6 +3,7 @@ import { rotation, translation } from '../geometry/vec';
 import { Model } from './model';
 import { moveTo, reorder } from './outline';
 import { addTag, deleteTag, renameTag } from './tags';
+import { captureVis } from './visibility';
 
 let model: Model;
 const place = (holder: string, def: string, m = translation([1, 0, 0])) => {
@@ -20,8 +21,10 @@ beforeEach(() => {
 });
 const order = (id = 'root') => [...model.def(id)!.insts].map(([at, { def }]) => [at, def]);
 
-test('a group moves into another one and stays where it is in the world', () => {
+test('a group moves into another one and stays where it is in the world, and hidden in scenes that hide it', () => {
+  model.scenes = [{ name: 'S', cam: { eye: [1, 1, 1], target: [0, 0, 0], fov: 35, persp: true }, vis: { ...captureVis(model), hidden: [[2]] } }];
   const id = moveTo(model, [], 2, [1], 1, 'after');
+  expect(model.scenes[0].vis.hidden).toEqual([[1, id]]);
   expect([order(), order('d1')]).toEqual([[[1, 'd1']], [[1, 'd2'], [id, 'd3']]]);
   expect(model.context([1, id])!.m.map((value) => Math.round(value * 1e9) / 1e9 + 0)).toEqual(translation([0, 5, 0]));
   moveTo(model, [1], id, [], 1, 'before');

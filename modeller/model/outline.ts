@@ -36,6 +36,10 @@ export function moveInto(model: Model, from: readonly number[], iid: number, to:
   source.def.insts.delete(iid);
   source.def.rev++;
   target.def.rev++;
+  // scenes name what they hide by its place
+  const [before, after] = [[...from, iid], [...to, id]];
+  const moved = (path: number[]) => (before.every((each, i) => path[i] === each) ? [...after, ...path.slice(before.length)] : path);
+  model.scenes = model.scenes.map((scene) => ({ ...scene, vis: { ...scene.vis, hidden: scene.vis.hidden.map(moved) } }));
   return id;
 }
 

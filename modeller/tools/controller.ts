@@ -4,8 +4,8 @@
 import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { edgeBetween, type Def } from '../geometry/def';
-import type { Item } from '../geometry/selection';
-import { add, apply, applyDir, distance, dot, sub, unit, type Vec3 } from '../geometry/vec';
+import { type Item, selVerts } from '../geometry/selection';
+import { add, apply, applyDir, distance, dot, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
 import { parseValue, type TypedValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
@@ -18,6 +18,7 @@ const TWICE = 450; // ms between the clicks of a double click
 const DRAG = 5; // px that make a drag
 const PICK = 7; // px beside an edge that still pick it
 const LAMP = 10; // px around one
+const TOUCH = { pick: 14, snap: 22 }; // px, for fingers
 const REST = 350; // ms on a point that make it one to be in line with
 const MOST_REFS = 3;
 
@@ -39,9 +40,13 @@ export class Tools implements ToolDesk {
   sides = { circle: 24, polygon: 6, arc: 12 };
   lastCopy: CopyMade | null = null;
   collide = false;
+  snapping = true;
+  rotAxis: ToolDesk['rotAxis'] = 'auto';
+  touch = false;
   private downAt: { x: number; y: number } | null = null;
   private lastDown: { x: number; y: number; time: number } | null = null;
   private clicks = 0;
+  private over: Pointer | null = null; // where the pointer was last
   private resting: { p: Vec3; since: number } | null = null;
 
   constructor(
@@ -58,6 +63,35 @@ export class Tools implements ToolDesk {
     this.host.toolSet(name);
     this.idle();
     return this.tool;
+  }
+
+  /// Takes what is selected in hand at once, about its middle: it follows the pointer until the next click.
+  grab(name: string): void {
+    const box = this.selBox();
+    const { over } = this;
+    if (!box || !over) return;
+    const tool = this.set(name);
+    if (!this.safe(() => tool.startAt(scale(add(box.min, box.max), 0.5), { ...over, ctrl: false, alt: false, shift: false }))) return void this.set('select');
+    tool.modal = true;
+    this.host.tip(tool.hint);
+  }
+
+  /// The box around the selection in the world.
+  selBox(): { min: Vec3; max: Vec3 } | null {
+    const { def, m } = this.ctx();
+    const { model, sel } = this.host;
+    const points: Vec3[] = [...selVerts(def, sel)].map((v) => apply(m, def.verts.get(v)!));
+    for (const { t: kind, id } of sel) {
+      const inst = kind === 'i' ? def.insts.get(id) : undefined;
+      const own = inst && model.def(inst.def);
+      const box = own && model.bbox(own, mmul(m, inst.m));
+      if (box) points.push(box.min, box.max);
+      const guide = kind === 'g' ? model.guides.get(id) : undefined;
+      if (guide) points.push(guide.p);
+    }
+    if (!points.length) return null;
+    const end = (pick: (...values: number[]) => number) => [0, 1, 2].map((i) => points.reduce((found, p) => pick(found, p[i]), points[0][i])) as unknown as Vec3;
+    return { min: end(Math.min), max: end(Math.max) };
   }
 
   private idle(): void {
@@ -80,7 +114,8 @@ export class Tools implements ToolDesk {
   move(at: Omit<Pointer, 'count' | 'dragged'>): void {
     const from = this.downAt;
     const dragged = !!from && Math.hypot(at.x - from.x, at.y - from.y) >= DRAG;
-    this.safe(() => this.tool.move({ ...at, count: this.clicks, dragged }));
+    this.over = { ...at, count: this.clicks, dragged };
+    this.safe(() => this.tool.move(this.over!));
   }
 
   up(at: Omit<Pointer, 'count' | 'dragged' | 'dragging'>): void {
@@ -151,6 +186,7 @@ export class Tools implements ToolDesk {
     }
     if (!tool.busy) return false;
     tool.cancel();
+    if (tool.modal) this.set('select');
     this.idle();
     this.host.changed();
     return true;
@@ -187,7 +223,7 @@ export class Tools implements ToolDesk {
 
   snap(at: Pointer, { scene, ...options }: Partial<SnapOptions> & { scene?: PickScene } = {}): Snap {
     const ref = this.refEdge;
-    const snap = infer(scene ?? this.host.scene(), this.host.cam, at.x, at.y, { axes: this.axes(), lock: this.lock, refs: this.refs, parallel: ref ? unit(sub(ref.b, ref.a)) : null, ...options });
+    const snap = infer(scene ?? this.host.scene(), this.host.cam, at.x, at.y, { axes: this.axes(), lock: this.lock, refs: this.refs, parallel: ref ? unit(sub(ref.b, ref.a)) : null, free: !this.snapping, ...(this.touch && { radius: TOUCH.snap }), ...options });
     this.rest(snap, at.time);
     return snap;
   }
@@ -209,21 +245,23 @@ export class Tools implements ToolDesk {
     const vp = cam.viewProj();
     const inside = (p: readonly number[]) => isWithin(p, path);
     const hit = scene.hit(ray, (placed) => inside(placed.path));
-    const slack = (d: number) => (cam.persp ? d : cam.distance) * cam.tan * (2 / cam.h) * (PICK + 1);
+    const slack = (d: number) => (cam.persp ? d : cam.distance) * cam.tan * (2 / cam.h) * ((this.touch ? TOUCH.pick : PICK) + 1);
     let best: { item: Item; away: number } | null = null;
-    const offer = (item: Item, p: Vec3, reach = PICK) => {
+    const pick = this.touch ? TOUCH.pick : PICK;
+    const offer = (item: Item, p: Vec3, reach = pick) => {
       const on = cam.project(p, vp);
       if (!on || !scene.keeps(p)) return;
       const away = Math.hypot(on[0] - at.x, on[1] - at.y);
       const behind = hit && dot(sub(p, ray.o), ray.d) > hit.t * (1 + 2e-3) + 1e-4;
       if (!behind && away <= reach && away < (best?.away ?? Infinity)) best = { item, away };
     };
-    scene.edgesNear(ray, slack, ({ id, a, b, placed }) => {
+    scene.edgesNear(ray, slack, ({ id, a, b, placed, unseen }) => {
       if (!inside(placed.path)) return;
       const near = closest(ray, a, sub(b, a));
       const own = isSamePath(placed.path, path);
+      if (unseen && !own) return;
       offer(own ? { t: 'e', id } : { t: 'i', id: placed.path[path.length] }, near ? add(a, sub(b, a), Math.max(0, Math.min(1, near.s))) : a);
-    });
+    }, this.host.softDashed);
     if (!path.length) {
       for (const [id, { p }] of model.lights) {
         const on = cam.project(p, vp);
@@ -251,7 +289,7 @@ export class Tools implements ToolDesk {
       }
       for (const [id, { p, d }] of model.guides) {
         const near = d && closest(ray, p, d);
-        offer({ t: 'g', id }, near ? add(p, d, near.s) : p, PICK - 1);
+        offer({ t: 'g', id }, near ? add(p, d, near.s) : p, pick - 1);
       }
     }
     if (best) return (best as { item: Item }).item;

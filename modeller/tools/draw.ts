@@ -119,11 +119,13 @@ export abstract class PlaneTool extends ClickTool {
     this.refresh();
   }
 
-  /// Where the pointer is on the plane; a lock turns the plane, and a point beside it may too.
+  /// Where the pointer is on the plane; a lock turns the plane, and a point beside it may too. What begins on the border
+  /// of two faces lies on that to which the pointer goes.
   protected onPlane(at: Pointer): Snap {
     const p0 = this.p0!;
     const { lock } = this.T;
-    this.n = lock ? lock.dir : this.own;
+    const over = lock ? null : this.h.scene().hit(rayAt(this.h.cam, at.x, at.y));
+    this.n = lock ? lock.dir : over && Math.abs(dot(sub(p0, over.p), over.n)) < 1e-6 ? over.n : this.own;
     const snap = this.T.snap(at, { lock: null, plane: { p: p0, n: this.n } });
     const way = sub(snap.p, p0);
     if (Math.abs(dot(way, this.n)) <= 1e-6) return snap;

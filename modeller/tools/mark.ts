@@ -1,17 +1,19 @@
 /// Dimensions and the section plane.
 
 import { t } from '../../shell/texts/i18n';
-import { add, apply, applyDir, cross, distance, dot, EPS, length, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, apply, applyDir, cross, distance, dot, EPS, length, mmul, rotation, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import { type Dim, type DimEnd, LONGEST_TEXT } from '../model/model';
 import { addSection, boxFrame, type SectionBox, turnedBox } from '../model/visibility';
+import { dimScope, setDimLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
+import { formatLength } from '../units/units';
 import type { Snap } from '../view/infer';
 import { closest, rayPlane } from '../view/scene';
 import { ClickTool } from './draw';
 import { type Pointer, Tool, type ToolDesk } from './tool';
 
 /// The end of a dimension at a snapped point: it follows the corner that lies there.
-function endOf({ p, edge }: Snap): DimEnd {
+export function endOf({ p, edge }: Snap): DimEnd {
   if (!edge) return { p };
   const v = distance(edge.a, p) < 1e-6 ? edge.va : distance(edge.b, p) < 1e-6 ? edge.vb : null;
   return v === null ? { p } : { p, path: [...edge.placed.path], v };
@@ -55,17 +57,18 @@ export function offAt(desk: ToolDesk, at: Pointer, dim: Dim): Vec3 {
 }
 
 export class DimTool extends ClickTool {
-  override vcbLabel = '';
+  override vcbLabel = t('m3d.vcb.length');
   override lockable = false;
   private a: DimEnd | null = null;
   private b: DimEnd | null = null;
   private off: Vec3 = [0, 0, 0];
   private edge: Snap['edge'] | null = null; // that was clicked first
   private special: Dim | null = null; // a radius, a diameter or an angle, waiting for its place
+  private last: number | null = null; // the newest one takes a typed length
   override get hint(): string {
     if (this.special) return t(this.special.corner ? 'm3d.tool.dim_place_angle' : 'm3d.tool.dim_place_round');
     if (this.edge) return t('m3d.tool.dim_place_or_angle');
-    return t(this.b ? 'm3d.tool.move_to_place_the_dimension_line' : this.a ? 'm3d.tool.click_the_second_corner' : 'm3d.tool.dim_start');
+    return t(this.b ? 'm3d.tool.move_to_place_the_dimension_line' : this.a ? 'm3d.tool.click_the_second_corner' : this.last === null ? 'm3d.tool.dim_start' : 'm3d.tool.dim_start_resize');
   }
 
   override move(at: Pointer): void {
@@ -112,6 +115,18 @@ export class DimTool extends ClickTool {
     return null;
   }
 
+  private put(dim: Dim): void {
+    this.last =
+      this.T.step(t('m3d.undo.dimension'), (_, model) => {
+        model.dims.set(model.nextId, dim);
+        return model.nextId++;
+      }) ?? null;
+  }
+
+  override value(value: TypedValue): boolean {
+    return !this.busy && value.kind === 'len' && this.last !== null && sizeDim(this.T, this.last, value.v);
+  }
+
   private place(special: Dim): void {
     this.special = special;
     this.busy = true;
@@ -122,7 +137,7 @@ export class DimTool extends ClickTool {
     if (this.special) {
       this.move(at);
       const dim = this.special;
-      this.T.step(t('m3d.undo.dimension'), (_, model) => model.dims.set(model.nextId++, dim));
+      this.put(dim);
       const { length: size } = this.h.model.dimLine(dim);
       this.h.print(t('m3d.tool.dim_made', { len: dim.corner ? degrees(size) : this.fmt(size) }), 'done');
       this.cancel();
@@ -134,7 +149,7 @@ export class DimTool extends ClickTool {
     if (this.b) {
       this.move(at);
       const [a, b, off] = [this.a!, this.b, this.off];
-      this.T.step(t('m3d.undo.dimension'), (_, model) => model.dims.set(model.nextId++, { a, b, off }));
+      this.put({ a, b, off });
       this.h.print(t(a.v !== undefined && b.v !== undefined ? 'm3d.tool.dim_made' : 'm3d.tool.dim_made_free', { len: this.fmt(distance(a.p, b.p)) }), 'done');
       this.cancel();
       this.h.overlay(null);
@@ -238,22 +253,29 @@ export class SectionBoxTool extends Tool {
     const { model } = this.h;
     if (model.sectionBox) {
       this.grip = this.gripAt(at);
-      if (this.grip === null) return;
+      if (this.grip === null) return void (at.count === 2 && this.fit(model.sectionBox.turn));
       this.busy = true;
       return model.begin();
     }
+    this.fit();
+  }
+
+  /// Around the selected groups, or around everything, at an angle.
+  private fit(turn = 0): void {
+    const { model } = this.h;
     const { def, m } = this.T.ctx();
+    const frame = mmul(rotation([0, 0, 1], -turn), m);
     const points = this.h.sel.flatMap(({ t: kind, id }) => {
       const inst = kind === 'i' ? def.insts.get(id) : undefined;
       const own = inst && model.def(inst.def);
-      const box = own && model.bbox(own, mmul(m, inst.m));
+      const box = own && model.bbox(own, mmul(frame, inst.m));
       return box ? [box.min, box.max] : [];
     });
-    const whole = model.box();
+    const whole = model.bbox(model.root, rotation([0, 0, 1], -turn));
     if (!points.length && whole) points.push(whole.min, whole.max);
     if (!points.length) return this.h.print(t('app.sbox.empty'));
     const end = (pick: (...values: number[]) => number, by: number): Vec3 => [0, 1, 2].map((i) => pick(...points.map((p) => p[i])) + by) as unknown as Vec3;
-    this.T.step(t('app.undo.sbox'), (_, each) => (each.sectionBox = { min: end(Math.min, -MARGIN), max: end(Math.max, MARGIN) }));
+    this.T.step(t('app.undo.sbox'), (_, each) => (each.sectionBox = { min: end(Math.min, -MARGIN), max: end(Math.max, MARGIN), ...(turn && { turn }) }));
     this.draw(null);
     this.refresh();
   }
@@ -309,6 +331,20 @@ export class TextTool extends ClickTool {
   override cancel(): void {
     [this.busy, this.a] = [false, null];
   }
+}
+
+/// Moves what a dimension measures, and says how long that is then. False for words.
+export function sizeDim(desk: ToolDesk, id: number, asked: number): boolean {
+  const { model, units, print } = desk.host;
+  const dim = model.dims.get(id);
+  if (!dim || dim.text) return false;
+  desk.run(() => {
+    model.change(t(dim.round ? 'm3d.undo.radius' : 'm3d.undo.dimension'), () => setDimLength(model, id, asked), dimScope(model, id));
+    const { length: size } = model.dimLine(model.dims.get(id)!);
+    const done = Math.abs(size - asked) <= 100 * EPS;
+    print(t(done ? 'm3d.tool.dim_set' : 'm3d.tool.dim_held', { len: formatLength(size, units) }), done ? 'done' : 'bad');
+  });
+  return true;
 }
 
 /// Asks for other words. Meanwhile the model may change.

@@ -27,6 +27,7 @@ export class PushTool extends ClickTool {
   override vcbLabel = t('m3d.vcb.distance');
   private held: Held | null = null;
   private d = 0;
+  private note = ''; // what stopped it
   private last: { d: number } | null = null;
   private settled = -Infinity; // ms, when a click last let a face go
   private amend: { held: Held; sign: number } | null = null;
@@ -47,7 +48,7 @@ export class PushTool extends ClickTool {
     this.apply(dot(sub(snap.p, held.p0), held.n));
     // only a point elsewhere is worth a marker: the face itself shows where it is
     const level = ['end', 'mid', 'center', 'edge', 'face', 'origin'].includes(snap.kind) && Math.abs(this.d) > EPS;
-    this.h.overlay({ snap: level ? snap : null, tip: this.fmt(Math.abs(this.d)) });
+    this.h.overlay({ snap: level ? snap : null, tip: this.fmt(Math.abs(this.d)), note: this.note });
   }
 
   /// The face of the open group under the pointer, also right beside an edge.
@@ -89,8 +90,7 @@ export class PushTool extends ClickTool {
   }
 
   /// A face pulled out stops at all that it doesn't hang on; pushed in, it goes through its own solid.
-  private free(asked: number): number {
-    const held = this.held!;
+  private free(held: Held, asked: number): number {
     const out = asked > 0;
     const { path } = this.h;
     const own = held.scene.placed.find((placed) => isSamePath(placed.path, path));
@@ -98,12 +98,15 @@ export class PushTool extends ClickTool {
     const moves: Takes = (placed, kind, id) => placed === own && (kind === 'f' ? id === held.face : cornersOf(placed.def, kind, id).every((v) => corners.has(v)));
     const hangs: Takes = (placed, kind, id) => placed === own && (!out || cornersOf(placed.def, kind, id).some((v) => corners.has(v)));
     const against = (held.against[Number(out)] ??= new Collider(held.scene, moves, hangs));
-    return dot(against.clamp(scale(held.n, asked)).delta, held.n);
+    const { delta, by } = against.clamp(scale(held.n, asked));
+    this.note = this.stoppedBy(by);
+    return dot(delta, held.n);
   }
 
   private apply(asked: number): void {
     const { face, k } = this.held!;
-    const d = this.T.collide ? this.free(asked) : asked;
+    this.note = '';
+    const d = this.T.collide ? this.free(this.held!, asked) : asked;
     const { id } = this.T.ctx().def;
     this.d = d;
     const pushed = this.h.model.preview((model) => pushPull(model.def(id)!, face, d * k), [id]);
@@ -142,12 +145,14 @@ export class PushTool extends ClickTool {
     if (this.held) {
       if (Math.abs(value.v) <= EPS) return false;
       this.apply(value.v * (Math.sign(this.d) || 1));
+      this.sayStopped();
       this.finish();
       return true;
     }
     const { amend } = this;
     if (!amend || Math.abs(value.v) <= EPS) return false;
-    const wanted = amend.sign * value.v;
+    this.note = '';
+    const wanted = this.T.collide ? this.free(amend.held, amend.sign * value.v) : amend.sign * value.v;
     let went = 0;
     const done = this.again((def) => {
       const pushed = pushPull(def, amend.held.face, wanted * amend.held.k);
@@ -156,8 +161,13 @@ export class PushTool extends ClickTool {
     });
     if (!done) return false;
     this.last = { d: went };
+    this.sayStopped(went);
     this.h.vcb(this.vcbLabel, this.fmt(Math.abs(went)));
     return true;
+  }
+
+  private sayStopped(d = this.d): void {
+    if (this.note) this.h.print(t('m3d.tool.stopped_at', { d: this.fmt(Math.abs(d)), why: this.note }));
   }
 
   override cancel(): void {

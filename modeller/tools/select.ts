@@ -4,19 +4,22 @@
 
 import { t } from '../../shell/texts/i18n';
 import { connected, faceWithEdges, type Item, signature } from '../geometry/selection';
-import { add, apply, EPS, type Matrix, mmul, type Vec3 } from '../geometry/vec';
-import { divideEdge } from '../geometry/curves';
-import { dimScope, setDimLength, setEdgeLength } from '../model/dimensions';
+import { add, apply, type Matrix, mmul, sub, type Vec3 } from '../geometry/vec';
+import { divideCurve, divideEdge } from '../geometry/curves';
+import { setEdgeLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
 import { closest, rayPlane } from '../view/scene';
 import { wholeCurves } from './edit';
 import { lampAt } from './light';
-import { editText, offAt } from './mark';
+import { editText, endOf, offAt, sizeDim } from './mark';
 import { type Pointer, Tool } from './tool';
+
+const END = 8; // px beside the end of a text's line that take it
 
 export class SelectTool extends Tool {
   private start: Pointer | null = null;
   private dim: number | null = null; // under the press
+  private end = false; // its end, and not its words
   private plane: { id: number; from: Vec3 } | null = null; // of a section, and where it was taken
   private lamp: number | null = null;
   private carried = false;
@@ -29,12 +32,15 @@ export class SelectTool extends Tool {
     const item = this.T.pickAt(at);
     this.dim = item?.t === 'd' ? item.id : null;
     this.lamp = item?.t === 'l' ? item.id : null;
+    const dim = item?.t === 'd' ? this.h.model.dims.get(item.id) : undefined;
+    const on = dim?.text ? this.h.cam.project(this.h.model.endAt(dim.a)) : null;
+    this.end = !!on && Math.hypot(on[0] - at.x, on[1] - at.y) < END;
     const plane = item?.t === 's' && this.h.model.sections.get(item.id);
     const from = plane && rayPlane(this.h.cam.ray(at.x, at.y), plane.p, plane.n)?.p;
     this.plane = from ? { id: item!.id, from } : null;
   }
 
-  /// A dimension's line, or its words, go with the pointer.
+  /// A dimension's line, its words or what they point at go with the pointer.
   private carry(id: number, at: Pointer): void {
     const { model } = this.h;
     if (!this.carried) {
@@ -44,6 +50,14 @@ export class SelectTool extends Tool {
     [this.busy, this.carried] = [true, true];
     const dim = model.dims.get(id);
     if (!dim) return;
+    if (this.end) {
+      const snap = this.T.snap(at);
+      const a = endOf(snap);
+      const words = model.dimLine(dim).from;
+      model.preview((now) => now.dims.set(id, { ...dim, a, b: a, off: sub(words, a.p) }), []);
+      this.h.overlay({ snap });
+      return this.h.changed();
+    }
     const off = offAt(this.T, at, dim);
     model.preview((now) => now.dims.set(id, { ...dim, off }), []);
     this.h.changed();
@@ -167,7 +181,7 @@ export class SelectTool extends Tool {
     };
     const found: Item[] = [];
     const corner = (v: number) => def.verts.get(v)!;
-    for (const [id, edge] of def.edges) if (!edge.soft && !edge.hidden && line(corner(edge.a), corner(edge.b), m)) found.push({ t: 'e', id });
+    for (const [id, edge] of def.edges) if (((!edge.soft && !edge.hidden) || this.h.softDashed) && line(corner(edge.a), corner(edge.b), m)) found.push({ t: 'e', id });
     for (const [id, { loops, hidden }] of def.faces) {
       const sides = loops.flatMap((loop) => loop.map((v, i) => line(corner(v), corner(loop[(i + 1) % loop.length]), m)));
       if (!hidden && (crossing ? sides.some(Boolean) : sides.every(Boolean))) found.push({ t: 'f', id });
@@ -185,10 +199,10 @@ export class SelectTool extends Tool {
     return found;
   }
 
-  /// A length for the one selected edge, or "/3" to cut it into parts.
+  /// A length for the one selected edge, or "/3" to cut it, or a curve, into parts.
   override value(value: TypedValue): boolean {
     const edges = this.h.sel;
-    if (edges.length === 1 && edges[0].t === 'd' && value.kind === 'len') return this.setDimension(edges[0].id, value.v);
+    if (edges.length === 1 && edges[0].t === 'd' && value.kind === 'len') return sizeDim(this.T, edges[0].id, value.v);
     if (edges.length === 1 && edges[0].t === 's' && value.kind === 'len') {
       const { id } = edges[0];
       return !!this.T.step(t('m3d.undo.section'), (_, model) => {
@@ -196,34 +210,22 @@ export class SelectTool extends Tool {
         return model.sections.set(id, { ...plane, p: add(plane.p, plane.n, value.v) });
       });
     }
-    if (edges.length !== 1 || edges[0].t !== 'e') return false;
-    const { id } = edges[0];
     const { def } = this.T.ctx();
+    const curves = new Set(edges.map((item) => (item.t === 'e' ? def.edges.get(item.id)?.curve : undefined)));
+    const [curve] = curves;
+    if (!edges.length || edges[0].t !== 'e' || (edges.length > 1 && (curves.size > 1 || !curve))) return false;
+    const { id } = edges[0];
     if (value.kind === 'divide') {
-      const made = this.T.step(t('m3d.undo.divide'), (now) => divideEdge(now, id, value.n));
+      const made = this.T.step(t('m3d.undo.divide'), (now) => (curve ? divideCurve(now, curve, value.n) : divideEdge(now, id, value.n)));
       if (made) this.h.setSel(made.map((each) => ({ t: 'e', id: each })));
       this.h.print(t('m3d.tool.divided', { n: value.n }), 'done');
       return true;
     }
-    if (value.kind !== 'len') return false;
+    if (value.kind !== 'len' || edges.length > 1) return false;
     const { model, path } = this.h;
     this.T.run(() => {
       model.change(t('m3d.tool.edge_length'), () => setEdgeLength(model, path, id, value.v), [def.id]);
       this.h.print(t('m3d.tool.edge_set', { len: this.fmt(value.v) }), 'done');
-    });
-    return true;
-  }
-
-  /// Moves what a dimension measures, and says how long that is then.
-  private setDimension(id: number, asked: number): boolean {
-    const { model } = this.h;
-    const dim = model.dims.get(id);
-    if (!dim || dim.text) return false;
-    this.T.run(() => {
-      model.change(t(dim.round ? 'm3d.undo.radius' : 'm3d.undo.dimension'), () => setDimLength(model, id, asked), dimScope(model, id));
-      const { length: size } = model.dimLine(model.dims.get(id)!);
-      const done = Math.abs(size - asked) <= 100 * EPS;
-      this.h.print(t(done ? 'm3d.tool.dim_set' : 'm3d.tool.dim_held', { len: this.fmt(size) }), done ? 'done' : 'bad');
     });
     return true;
   }

@@ -1,6 +1,7 @@
 /// What every tool of the modeller is made of. A tool gets the pointer, typed values and Escape from the controller,
 /// and reaches the document, the view and the selection through its host.
 
+import { t } from '../../shell/texts/i18n';
 import type { Camera } from '../../shell/view/camera';
 import type { Def } from '../geometry/def';
 import type { BrushKind } from '../geometry/sculpt';
@@ -11,7 +12,7 @@ import type { Model } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
 import { formatLength } from '../units/units';
 import type { Axes, Lock, Snap, SnapLine, SnapOptions } from '../view/infer';
-import type { PickScene } from '../view/scene';
+import { isWithin, type PickScene, type Placed } from '../view/scene';
 
 export interface Pointer {
   x: number; // px in the view
@@ -29,6 +30,7 @@ export interface Pointer {
 export interface Overlay {
   snap?: Snap | null; // its marker and its word
   tip?: string; // beside the pointer
+  note?: string; // below it
   lines?: SnapLine[];
   shapes?: { points: Vec3[]; closed?: boolean; kind?: string }[];
   rect?: { x0: number; y0: number; x1: number; y1: number; crossing: boolean };
@@ -47,6 +49,7 @@ export interface ToolHost {
   path: number[];
   setPath(path: number[]): void;
   readonly units: string;
+  readonly softDashed?: boolean; // soft and hidden edges are shown, and can be picked
   overlay(overlay: Overlay | null): void;
   vcb(label: string, value: string): void;
   tip(text: string): void;
@@ -92,6 +95,8 @@ export interface ToolDesk {
   brush: { kind: BrushKind; radius: number /* m; 0 suits the model */; strength: number };
   sides: { circle: number; polygon: number; arc: number };
   lastCopy: CopyMade | null;
+  snapping: boolean;
+  rotAxis: 'auto' | 'edge' | 'two'; // what a turn goes about: the face under the pointer, an edge, or a line between two points
   collide: boolean; // moving and pushing stop where they would touch something
   set(name: string): Tool;
   ctx(): Context;
@@ -111,6 +116,7 @@ export interface ToolDesk {
 
 export class Tool {
   busy = false;
+  modal = false; // begun by a key: when it ends, Select is in hand again
   lockable = false;
   vcbLabel = '';
   /// Where the last line ran, for Shift to hold it.
@@ -132,6 +138,11 @@ export class Tool {
   /// Definitions that a preview edits.
   get scope(): string[] {
     return [this.T.ctx().def.id];
+  }
+
+  /// Begins about a point without the clicks that choose one. False when the tool can't.
+  startAt(_c: Vec3, _at: Pointer): boolean {
+    return false;
   }
 
   down(_at: Pointer): void {}
@@ -163,6 +174,13 @@ export class Tool {
 
   protected fmt(m: number): string {
     return formatLength(m, this.h.units);
+  }
+  /// What stands in the way of something that stopped.
+  protected stoppedBy(by: Placed | undefined): string {
+    const { model, path } = this.h;
+    if (!by) return '';
+    const name = by.path.length > path.length || !isWithin(path, by.path) ? model.placementAt(by.path.slice(0, isWithin(by.path, path) ? path.length + 1 : 1)) : null;
+    return t('m3d.tool.stopped_touching', { name: name ? name.inst.name || model.def(name.inst.def)?.name || t('m3d.tool.touch_object') : t('m3d.tool.touch_loose') });
   }
   protected refresh(): void {
     this.h.tip(this.hint);

@@ -101,6 +101,19 @@ test('a rectangle and a push take typed sizes, also after the click', () => {
   expect(said).toContain('works on a face');
 });
 
+test('a rectangle that begins on the edge between two faces lies on the one that the pointer goes to', () => {
+  box();
+  tools.set('rect');
+  for (const [from, over] of [[[1, 0, 0], [2.5, 0, 1]], [[1, 0, 2.5], [2.5, 1, 2.5]]] as const) {
+    click(from);
+    move(over);
+    tools.value('1m;1m');
+  }
+  const corners = [...model.root.verts.values()].map((p) => p.map((value) => Math.round(value * 1e6) / 1e6));
+  expect(corners).toEqual(expect.arrayContaining([[2, 0, 1], [2, 1, 2.5]]));
+  expect([solid(), model.root.faces.size]).toEqual([30, 8]);
+});
+
 test('lines close to a face; an axis can be held, and the pointer finds ends and middles', () => {
   tools.set('line');
   click([0, 0, 0]);
@@ -405,4 +418,89 @@ test('with other axes, a typed rectangle lies along them', () => {
   model.undo();
   model.undo();
   expect(model.axesM).toBeNull();
+});
+
+const reach = () => [0, 1, 2].map((i) => [Math.min, Math.max].map((pick) => Math.round(pick(...[...model.root.verts.values()].map((p) => p[i])) * 1000) / 1000));
+
+test('a selection turns about an edge or a line through two points, and grows about a chosen point', () => {
+  box();
+  sel = [...model.root.faces.keys()].map((id) => ({ t: 'f', id }));
+  // about the lower edge in front, as a door lies down
+  tools.rotAxis = 'edge';
+  tools.set('rotate');
+  click([1, 0, 0]);
+  click([1, 0, 2.5]);
+  move([1, 1, 2.2]);
+  expect(tools.value('90')).toBe(true);
+  expect(reach()).toEqual([[0, 4], [0, 2.5], [-3, 0]]);
+  model.undo();
+  tools.rotAxis = 'two';
+  tools.set('rotate');
+  click([0, 0, 0]);
+  click([0, 0, 2.5]);
+  click([4, 0, 0]);
+  move([4, 1, 0]);
+  tools.value('90');
+  expect(reach()).toEqual([[-3, 0], [0, 4], [0, 2.5]]);
+  model.undo();
+  tools.set('scale');
+  click([0, 0, 0], { ctrl: true });
+  click([4, 0, 0]);
+  move([5, 0, 0]);
+  tools.value('1.5');
+  expect(reach()).toEqual([[0, 6], [0, 4.5], [0, 3.75]]);
+});
+
+test('a selection is taken at once, follows the pointer, and leaves Select in hand', () => {
+  box();
+  sel = [...model.root.faces.keys()].map((id) => ({ t: 'f', id }));
+  move([2, 1.5, 2.5]);
+  tools.grab('rotate');
+  move([2, 2, 2.5]);
+  expect([tools.value('90'), tools.name, reach()]).toEqual([true, 'select', [[0.5, 3.5], [-0.5, 3.5], [0, 2.5]]]);
+  move([2, 1.5, 2.5]);
+  tools.grab('scale');
+  expect(tools.tool.busy).toBe(true);
+  tools.escape();
+  expect([tools.name, model.undoStack.length]).toEqual(['select', 2]);
+});
+
+test('a length typed after a dimension resizes what it measures, and a circle is cut into arcs', () => {
+  box();
+  tools.set('dim');
+  click([2, 0, 2.5]);
+  click([2, -0.5, 3]);
+  expect(tools.value('5m')).toBe(true);
+  expect(solid()).toBe(37.5);
+  tools.set('circle');
+  click([8, 1, 0]);
+  move([9, 1, 0]);
+  tools.value('1m');
+  tools.set('select');
+  click([7, 1, 0]);
+  expect([sel.length, tools.value('/3')]).toEqual([24, true]);
+  const curves = [...model.root.edges.values()].flatMap(({ curve }) => curve ?? []);
+  expect([new Set(curves).size, curves.length]).toEqual([3, 24]);
+  click([7, 1, 0]);
+  expect(sel).toHaveLength(8);
+});
+
+test('what a text points at is dragged elsewhere, while its words stay', () => {
+  box();
+  model.dims.set(1, { a: { p: [4, 0, 2.5] }, b: { p: [4, 0, 2.5] }, off: [2, 0, 1], text: 'Oak' });
+  tools.set('select');
+  drag([4, 0, 2.5], [4, 3, 2.5]);
+  const dim = model.dims.get(1)!;
+  expect([dim.a.p, model.dimLine(dim).from, dim.a.v !== undefined]).toEqual([[4, 3, 2.5], [6, 0, 3.5], true]);
+});
+
+test('without snapping the pointer goes where it is', () => {
+  box();
+  tools.set('line');
+  tools.snapping = false;
+  move([3.98, 0.02, 2.5]);
+  expect(overlay?.snap?.kind).toBe('face');
+  tools.snapping = true;
+  move([3.98, 0.02, 2.5]);
+  expect(overlay?.snap?.kind).toBe('end');
 });

@@ -4,7 +4,7 @@
 import { t } from '../../shell/texts/i18n';
 import type { Def } from '../geometry/def';
 import { copySel, faceWithEdges, type Item, selVerts, signature, transformSel } from '../geometry/selection';
-import { apply, cross, distance, dot, EPS, invert, length, type Matrix, mmul, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
+import { add, apply, cross, distance, dot, EPS, invert, length, type Matrix, mmul, rotation, scale, scaling, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { TypedValue } from '../units/typed-value';
 import { basePlane, rayAt, type Snap } from '../view/infer';
 import { Collider, cornersOf } from '../view/collide';
@@ -80,7 +80,8 @@ abstract class TransformTool extends ClickTool {
     [this.busy, this.scene, this.copy, this.T.lock] = [false, null, false, null];
     this.h.overlay(null);
     this.h.changed();
-    this.refresh();
+    if (this.modal) this.T.set('select');
+    else this.refresh();
   }
 
   override cancel(): void {
@@ -131,6 +132,7 @@ export class MoveTool extends TransformTool {
   private p0: Vec3 | null = null;
   private delta: Vec3 = [0, 0, 0];
   private against: Collider | null = null;
+  private note = ''; // what stopped it
   private standing: { def: Def; back: Matrix } | null = null; // a lone component that stands on faces
   override get hint(): string {
     return t(this.p0 ? (this.copy ? 'm3d.tool.move_end_copy' : 'm3d.tool.move_end') : 'm3d.tool.move_start');
@@ -145,11 +147,12 @@ export class MoveTool extends TransformTool {
     const snap = this.T.snap(at, { scene: this.scene!, from: this.p0, skip: this.skip() });
     const stand = this.standing && !this.T.lock && standHere(this.T, this.standing.def, snap);
     this.apply(sub(snap.p, this.p0), stand ? mmul(stand, this.standing!.back) : null);
-    this.show(snap, { tip: this.fmt(length(this.delta)), ...(!snap.lines?.length && { shapes: [{ points: [this.p0, snap.p], kind: 'plane' }] }) });
+    this.show(snap, { tip: this.fmt(length(this.delta)), note: this.note, ...(!snap.lines?.length && { shapes: [{ points: [this.p0, snap.p], kind: 'plane' }] }) });
   }
 
   private apply(asked: Vec3, stood: Matrix | null = null): void {
-    const { delta } = this.T.collide && !this.copy && !stood ? this.collider().clamp(asked) : { delta: asked };
+    const { delta, by } = this.T.collide && !this.copy && !stood ? this.collider().clamp(asked) : { delta: asked, by: undefined };
+    this.note = this.stoppedBy(by);
     this.delta = delta;
     this.preview(stood ?? translation(this.T.localDir(delta)));
     this.h.vcb(this.vcbLabel, this.fmt(length(delta)));
@@ -170,6 +173,11 @@ export class MoveTool extends TransformTool {
     this.standing = def?.stands ? { def, back: invert(inst!.m) } : null;
     this.start();
     this.refresh();
+  }
+
+  override startAt(_c: Vec3, at: Pointer): boolean {
+    this.pickPoint(at);
+    return !!this.p0;
   }
 
   /// What moves, against all that stands. What hangs on it stretches along.
@@ -194,6 +202,7 @@ export class MoveTool extends TransformTool {
     if (this.p0) {
       if (value.kind !== 'len' || length(this.delta) <= EPS || Math.abs(value.v) <= EPS) return false;
       this.apply(scale(unit(this.delta), value.v));
+      if (this.note) this.h.print(t('m3d.tool.stopped_at', { d: this.fmt(length(this.delta)), why: this.note }));
       this.finish();
       return true;
     }
@@ -229,13 +238,41 @@ export class RotateTool extends TransformTool {
   private ref: Vec3 | null = null;
   private n: Vec3 = [0, 0, 1];
   private angle = 0;
+  private first: Vec3 | null = null; // of the two points that an axis runs through
   override get hint(): string {
+    const { rotAxis } = this.T;
+    if (!this.c && rotAxis !== 'auto') return t(rotAxis === 'edge' ? 'm3d.tool.rotate_axis_edge' : 'm3d.tool.rotate_axis_two');
     return t(this.ref ? 'm3d.tool.click_to_set_the_angle_or' : this.c ? 'm3d.tool.click_a_point_to_start_the' : 'm3d.tool.click_the_centre_of_rotation_on');
   }
 
   /// The plane to turn in: an axis that is locked, the face under the pointer, or the ground.
   private axisAt(snap: Snap): Vec3 {
     return this.T.lock?.dir ?? snap.face?.n ?? basePlane(this.h.cam, this.T.axes(), snap.p).n;
+  }
+
+  /// The axis that a click chooses, once it does.
+  private axisBy(snap: Snap): Vec3 | null {
+    const { rotAxis } = this.T;
+    if (rotAxis === 'auto') return this.axisAt(snap);
+    if (rotAxis === 'edge') {
+      if (!snap.edge) this.h.print(t('m3d.tool.rotate_axis_edge'));
+      return snap.edge ? unit(sub(snap.edge.b, snap.edge.a)) : null;
+    }
+    const { first } = this;
+    if (first && distance(first, snap.p) > EPS) return unit(sub(snap.p, first));
+    this.first = snap.p;
+    return null;
+  }
+
+  /// About the middle of the selection and the locked axis, from where the pointer is.
+  override startAt(c: Vec3, at: Pointer): boolean {
+    const { x, z } = this.T.axes();
+    [this.c, this.n] = [c, this.T.lock?.dir ?? z];
+    const way = sub(this.onPlane(at).p, c);
+    this.ref = length(way) > EPS ? unit(way) : x;
+    this.angle = 0;
+    this.start();
+    return true;
   }
 
   private onPlane(at: Pointer): { snap: Snap; p: Vec3 } {
@@ -250,6 +287,8 @@ export class RotateTool extends TransformTool {
     this.at = at;
     if (!this.c) {
       const snap = this.T.snap(at, { lock: null });
+      if (this.T.rotAxis === 'edge') return this.show(snap, { shapes: snap.edge ? [{ points: [snap.edge.a, snap.edge.b] }] : [] });
+      if (this.T.rotAxis === 'two') return this.show(snap, { shapes: this.first ? [{ points: [this.first, snap.p] }] : [] });
       return this.show(snap, { protractor: { p: snap.p, n: this.axisAt(snap) } });
     }
     const { snap, p } = this.onPlane(at);
@@ -273,8 +312,11 @@ export class RotateTool extends TransformTool {
     if (!this.c) {
       if (!this.ensure(at)) return;
       const snap = this.T.snap(at, { lock: null });
-      this.n = this.axisAt(snap);
-      this.c = snap.p;
+      const axis = this.axisBy(snap);
+      if (!axis) return this.refresh();
+      this.n = axis;
+      this.c = this.first ?? snap.p;
+      this.first = null;
       this.T.lock = null;
       this.busy = true;
       return this.refresh();
@@ -313,7 +355,7 @@ export class RotateTool extends TransformTool {
 
   override cancel(): void {
     super.cancel();
-    [this.c, this.ref] = [null, null];
+    [this.c, this.ref, this.first] = [null, null, null];
   }
 }
 
@@ -321,7 +363,10 @@ export class ScaleTool extends TransformTool {
   override vcbLabel = t('m3d.vcb.scale');
   private grip: { mask: [boolean, boolean, boolean]; p: Vec3; anchor: Vec3 } | null = null; // in the world; the anchor stays put
   private factors: [number, number, number] = [1, 1, 1];
+  private base: Vec3 | null = null; // stays put while all grows about it
+  private ref: Vec3 | null = null; // where the pointer means the size that it has
   override get hint(): string {
+    if (this.base) return t(this.ref ? 'm3d.tool.scale_set' : 'm3d.tool.click_a_reference_point_its_distance');
     return t(this.grip ? 'm3d.tool.move_to_resize_click_to_finish' : this.movable().length ? 'm3d.tool.drag_or_click_a_grip_on' : 'm3d.tool.scale_start');
   }
 
@@ -375,7 +420,13 @@ export class ScaleTool extends TransformTool {
 
   override move(at: Pointer): void {
     this.at = at;
-    const { grip } = this;
+    const { grip, base, ref } = this;
+    if (base) {
+      const snap = this.T.snap(at, { scene: this.scene ?? this.h.scene(), lock: null, plane: { p: base, n: this.h.cam.axes().z }, skip: this.skip() });
+      const f = ref ? distance(snap.p, base) / distance(ref, base) : 1;
+      if (ref && f > 1e-4) this.grow(f);
+      return this.h.overlay({ snap, shapes: [{ points: [base, snap.p], kind: 'plane' }], tip: ref ? `× ${short(f)}` : '' });
+    }
     if (!grip) {
       const near = this.near(at);
       const item = this.movable().length ? null : this.T.pickAt(at);
@@ -391,6 +442,22 @@ export class ScaleTool extends TransformTool {
     this.h.overlay({ snap: ['end', 'mid', 'edge', 'center'].includes(snap.kind) ? snap : null, lines: [{ a: grip.anchor, b: snap.p, kind: 'plane' }], tip: `× ${short(f)}` });
   }
 
+  private grow(f: number): void {
+    this.factors = [f, f, f];
+    this.preview(scaling(f, this.T.local(this.base!)));
+    this.h.vcb(this.vcbLabel, short(f));
+  }
+
+  /// About the middle of the selection, from where the pointer is.
+  override startAt(c: Vec3, at: Pointer): boolean {
+    this.base = c;
+    const { cam } = this.h;
+    const on = rayPlane(cam.ray(at.x, at.y), c, cam.axes().z)?.p ?? c;
+    this.ref = distance(on, c) > EPS ? on : add(c, this.T.axes().x, 60 * cam.pixelSize(c));
+    this.start();
+    return true;
+  }
+
   private apply(factors: [number, number, number]): void {
     this.factors = factors;
     this.preview(scaling(factors, this.T.local(this.grip!.anchor)));
@@ -403,7 +470,23 @@ export class ScaleTool extends TransformTool {
       this.move(at);
       return this.finish();
     }
-    const grip = this.near(at);
+    if (this.base) {
+      const { p } = this.T.snap(at, { lock: null, plane: { p: this.base, n: this.h.cam.axes().z } });
+      if (this.ref) {
+        this.move(at);
+        return this.finish();
+      }
+      if (distance(p, this.base) <= EPS) return;
+      this.ref = p;
+      this.start();
+      return this.refresh();
+    }
+    const grip = at.ctrl ? null : this.near(at);
+    if (at.ctrl && this.movable().length) {
+      this.base = this.T.snap(at, { lock: null }).p;
+      this.busy = true;
+      return this.refresh();
+    }
     if (!grip) {
       this.h.setSel([]);
       if (this.ensure(at)) this.refresh();
@@ -418,31 +501,31 @@ export class ScaleTool extends TransformTool {
   private finish(): void {
     const done = this.factors.some((f) => Math.abs(f - 1) > 1e-9);
     if (!done) this.cancel();
-    this.grip = null;
+    [this.grip, this.base, this.ref] = [null, null, null];
     if (done) this.commit(t('m3d.undo.scale'), {});
     else this.leave();
   }
 
   override rawValue(text: string): boolean {
-    if (!this.grip) return false;
+    if (!this.grip && !this.ref) return false;
     const read = (part: string): number => {
       const value = this.T.read(part);
       return value?.kind === 'num' ? value.v : value?.kind === 'len' ? (value.num ?? NaN) : NaN;
     };
     const parts = text.replace(/^\s*=/, '').split(';').map(read);
-    if (!parts.every((f) => f > 0) || (parts.length !== 1 && parts.length !== 3)) {
+    if (!parts.every((f) => f > 0) || (parts.length !== 1 && (parts.length !== 3 || !this.grip))) {
       this.h.print(t('m3d.tool.type_a_factor_above_0_2'), 'bad');
       return true;
     }
-    const mask = this.grip.mask;
-    this.apply(parts.length === 3 ? (parts as [number, number, number]) : (mask.map((on) => (on ? parts[0] : 1)) as [number, number, number]));
+    if (!this.grip) this.grow(parts[0]);
+    else this.apply(parts.length === 3 ? (parts as [number, number, number]) : (this.grip.mask.map((on) => (on ? parts[0] : 1)) as [number, number, number]));
     this.finish();
     return true;
   }
 
   override cancel(): void {
     super.cancel();
-    this.grip = null;
+    [this.grip, this.base, this.ref] = [null, null, null];
   }
 }
 

@@ -46,6 +46,14 @@ test('a group is dragged into another one, a dimension moves it, and two section
   await row('Lamp').dragTo(row('Table'), { targetPosition: { x: 60, y: 2 } });
   await expect.poll(() => model((m) => [...m.root.insts.values()].map(({ name }) => name))).toEqual(['Lamp', 'Table']);
 
+  // by Alt and the arrows into the group above, and out of it again
+  await row('Table').focus();
+  await page.keyboard.press('Alt+ArrowRight');
+  await expect.poll(() => model((m) => m.root.insts.size)).toBe(1);
+  await page.keyboard.press('Alt+ArrowLeft');
+  await expect.poll(() => model((m) => [...m.root.insts.values()].map(({ name }) => name))).toEqual(['Lamp', 'Table']);
+  await page.keyboard.press('Escape');
+
   // one cut from above, one from the side
   await command(page, 'Section');
   await app.click([2.5, 0.5, 1]);
