@@ -2,7 +2,6 @@
 
 import { busy } from '../../shell/busy/busy';
 import type { Commands } from '../../shell/commands/commands';
-import { ask } from '../../shell/dialogs/dialog';
 import { say } from '../../shell/dialogs/message';
 import type { Host } from '../../shell/files/host';
 import { sendHandoff } from '../../shell/files/handoff';
@@ -26,6 +25,8 @@ import { deleteItems } from '../tools/edit';
 import { BEAM_DEFAULT_CAP } from '../view/beams';
 import type { View3D, ViewState, ViewStyle } from '../view/view3d';
 import type { Clipboard } from './clipboard-ui';
+import type { Panes } from './panes-ui';
+import type { askPicture } from './picture-ui';
 import { MODIFIER_ICONS, TOOL_ICONS } from './ribbon-plan';
 
 export interface Desk {
@@ -46,6 +47,8 @@ export interface Desk {
   unsaved(): boolean;
   follow(): void;
   setStyle(style: Partial<ViewStyle>): void;
+  panes: Panes;
+  askPicture: typeof askPicture;
   keepScene(): void;
   addTag(): void;
   report(): void;
@@ -58,7 +61,7 @@ const KEYS: Readonly<Record<string, string>> = {
 };
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
-iconNames('file-vector', 'lamp', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report');
+iconNames('file-vector', 'lamp', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report', 'layout-columns', 'eyeglass', 'magnet');
 
 const FINE = 4000; // triangles of a drawn group that is about to be bent
 
@@ -73,6 +76,15 @@ export function addCommands(desk: Desk): void {
   for (const [tool, icon] of Object.entries(TOOL_ICONS)) {
     add(`tool.${tool}`, `wexlan.tool.${tool}`, icon, () => tools.set(tool), { keys: KEYS[tool], pressed: () => tools.name === tool, tip: `wexlan.tip.${tool}` });
   }
+
+  for (const name of ['move', 'rotate', 'scale'] as const) {
+    add(`tool.grab-${name}`, `wexlan.grab.${name}`, TOOL_ICONS[name], () => tools.grab(name), { keys: `Shift+${KEYS[name]}`, why: some('e', 'f', 'i'), tip: 'wexlan.tip.grab' });
+  }
+  add('tool.snapping', 'wexlan.snapping', 'magnet', () => {
+    tools.snapping = !tools.snapping;
+    tools.tool.relock();
+    desk.setStyle({});
+  }, { keys: 'X', pressed: () => tools.snapping, tip: 'wexlan.tip.snapping' });
 
   add('edit.undo', 'wexlan.undo', 'arrow-back-up', () => {
     const step = model.undo();
@@ -213,6 +225,9 @@ export function addCommands(desk: Desk): void {
   add('view.axes-back', 'wexlan.axes.back', 'restore', () => tools.step(t('m3d.undo.axes'), (_, m) => (m.axesM = null)), { why: () => open() || (model.axesM ? '' : t('wexlan.why.axes')) });
   add('view.shadows', 'wexlan.view.shadows', 'shadow', () => desk.setStyle({ shadows: !view.style.shadows }), { pressed: () => view.style.shadows });
   add('view.beams', 'wexlan.view.beams', 'lamp', () => tools.step(t('wexlan.view.beams'), (_, m) => (m.beams = m.beams ? null : { cap: BEAM_DEFAULT_CAP })), { pressed: () => !!model.beams, why: () => open() || ([...model.lights.values()].some(({ kind }) => kind === 'spot') ? '' : t('wexlan.why.spot')) });
+  add('view.panes', 'wexlan.view.panes', 'layout-columns', () => desk.panes.toggle(), { pressed: () => desk.panes.isOpen, tip: 'wexlan.tip.panes' });
+  add('view.stereo', 'wexlan.view.stereo', 'eyeglass', () => desk.setStyle({ stereo: !view.style.stereo }), { pressed: () => view.style.stereo, tip: 'wexlan.tip.stereo' });
+  add('view.unseen', 'wexlan.view.unseen', 'line-dashed', () => desk.setStyle({ unseen: !view.style.unseen }), { pressed: () => view.style.unseen, tip: 'wexlan.tip.unseen' });
   const cuts = () => !!(model.section ?? model.cutBox);
   add('view.section', 'wexlan.view.section', 'section', () => {
     const on = !cuts();
@@ -252,10 +267,11 @@ export function addCommands(desk: Desk): void {
   }
   add('export.ifc', 'wexlan.export.ifc', 'building', () => give(exportIFCReport(model, base()), `${base()}.ifc`, 'application/x-step'), { why: filled, tip: 'wexlan.tip.ifc' });
   add('export.picture', 'wexlan.export.picture', 'photo', async () => {
-    const sizes = view.pictureSizes();
-    const buttons = sizes.map(({ scale, width, height }, i) => ({ id: String(scale), label: `${width} × ${height}`, kind: i ? ('plain' as const) : ('primary' as const) }));
-    const scale = Number(await ask(t('wexlan.export.picture'), t('wexlan.picture.size'), buttons));
-    if (scale) await give(await view.picture('image/png', scale), `${base()}.png`, 'image/png');
+    const asked = await desk.askPicture(view.pictureSizes());
+    if (!asked) return;
+    // a browser that can't write the kind gives a PNG
+    const picture = await view.picture(`image/${asked.kind}`, asked.scale, 0.92);
+    await give(picture, `${base()}.${picture.type.replace('image/', '').replace('jpeg', 'jpg')}`, picture.type);
   });
   add('app.halvyn', 'wexlan.halvyn', 'building', () => {
     const file = new File([exportIFCReport(model, base())], `${base()}.ifc`, { type: 'application/x-step' });

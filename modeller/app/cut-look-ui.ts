@@ -15,7 +15,7 @@ export async function askCutLook(model: Model, current: number | undefined): Pro
   const outline = h('input', { type: 'color' });
   const weight = h('input', { class: 'input', type: 'number', min: '0.5', max: '12', step: '0.5' });
   const field = (label: string, input: HTMLElement) => h('label', { class: 'field' }, h('span', null, t(label)), input);
-  const own = h('div', null, field('wexlan.info.name', name), field('wexlan.section.fill', fill), field('wexlan.section.outline', outline), field('wexlan.section.weight', weight));
+  const own = h('div', { class: 'stack' }, field('wexlan.info.name', name), field('wexlan.section.fill', fill), field('wexlan.section.outline', outline), field('wexlan.section.weight', weight));
   const show = () => {
     const style = sectionStyles.find(({ id }) => String(id) === which.value);
     own.hidden = !which.value;
@@ -24,7 +24,7 @@ export async function askCutLook(model: Model, current: number | undefined): Pro
   which.onchange = show;
   show();
   const chosen = sectionStyles.length ? [{ id: 'delete', label: t('wexlan.delete'), kind: 'danger' as const }] : [];
-  const answer = await openDialog({ title: t('wexlan.section'), size: 'small', content: h('div', null, field('wexlan.section.look', which), own), buttons: [...chosen, { id: 'ok', label: t('wexlan.ok') }], accept: (id) => id !== 'delete' || Number(which.value) > 0 }).closed;
+  const answer = await openDialog({ title: t('wexlan.section'), size: 'small', content: h('div', { class: 'stack' }, field('wexlan.section.look', which), own), buttons: [...chosen, { id: 'ok', label: t('wexlan.ok') }], accept: (id) => id !== 'delete' || Number(which.value) > 0 }).closed;
   const id = Number(which.value) || undefined;
   if (answer === 'delete') {
     return (now) => {

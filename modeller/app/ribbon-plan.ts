@@ -21,7 +21,7 @@ export const ribbonPlan: RibbonPlan[] = [
     groups: [
       { id: 'select', label: 'wexlan.group.select', tools: ['tool.select*', 'tool.erase', 'tool.paint'] },
       { id: 'draw', label: 'wexlan.group.draw', tools: ['tool.line*', 'tool.rect*', 'tool.circle', 'tool.polygon', 'tool.arc', 'tool.curve', 'tool.freehand'] },
-      { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.follow', 'tool.rotate', 'tool.scale'] },
+      { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.follow', 'tool.rotate', 'tool.scale'], more: ['tool.grab-move', 'tool.grab-rotate', 'tool.grab-scale', 'tool.snapping'] },
       { id: 'groups', label: 'wexlan.group.groups', tools: ['group.make*', 'group.component', 'tool.place', 'group.explode'], more: ['group.open', 'group.unique', 'group.close'] },
       { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.protractor', 'tool.dim', 'tool.text', 'tool.section', 'tool.box', 'model.report', 'edit.clear-guides'] },
       { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.isolate', 'edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
@@ -41,7 +41,7 @@ export const ribbonPlan: RibbonPlan[] = [
     groups: [
       { id: 'camera', label: 'wexlan.group.camera', tools: ['view.fit*', 'tool.orbit', 'tool.pan', 'tool.zoom'] },
       { id: 'standard', label: 'wexlan.group.standard', tools: ['view.top', 'view.front', 'view.right', 'view.back', 'view.left', 'view.iso'] },
-      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'tool.axes', 'view.axes-back', 'view.shadows', 'tool.light', 'view.beams', 'view.section', 'view.scene', 'view.tag'] },
+      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'tool.axes', 'view.axes-back', 'view.unseen', 'view.shadows', 'tool.light', 'view.beams', 'view.panes', 'view.stereo', 'view.section', 'view.scene', 'view.tag'] },
     ],
   },
   {

@@ -16,7 +16,7 @@ import { h } from '../../shell/look/h';
 import { createProblems } from '../../shell/problems/problems';
 import { t } from '../../shell/texts/i18n';
 import { lerpCam, VIEWS } from '../../shell/view/camera';
-import { orbitView, reducedMotion } from '../../shell/view/cube-geometry';
+import { orbitView, reducedMotion, viewForTarget } from '../../shell/view/cube-geometry';
 import { mountViewCube } from '../../shell/view/view-cube-ui';
 import { createRibbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
@@ -42,6 +42,9 @@ import { askName, createInfo, createOutline, createScenes, createTags, type Pane
 import { ribbonPlan, TOOL_ICONS, toolbox } from './ribbon-plan';
 import { openReport } from './report-ui';
 import { createValueBox } from './value-box-ui';
+import { createPanes, MODES } from './panes-ui';
+import { askPicture } from './picture-ui';
+import { createStereoBar } from './stereo-ui';
 import { createSections } from './sections-ui';
 import { createStoreys } from './storeys-ui';
 import { createSun } from './sun-ui';
@@ -101,6 +104,9 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     get units() {
       return units;
     },
+    get softDashed(): boolean {
+      return view.style.unseen;
+    },
   };
   /// Tools and panels read the same state, as it is at that moment.
   const withState = <T extends object>(own: Omit<T, keyof typeof state>): T => Object.assign(Object.create(state), own);
@@ -109,6 +115,8 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   stage.view3d.append(tip);
   const trail = h('nav', { class: 'wexlan-trail', 'aria-label': t('wexlan.trail'), hidden: true });
   stage.view3d.append(trail);
+  const stereo = createStereoBar(view, () => desk.setStyle({ stereo: false }));
+  stage.view3d.append(stereo.element);
   const typed = (text: string): boolean => {
     const taken = tools.value(text);
     settled(); // the tool may have been busy until now
@@ -153,7 +161,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  const panels = () => [info, outline, tags, scenes, sections, storeys, variables, sun];
+  const panels = () => [info, outline, tags, scenes, sections, storeys, variables, sun, panes, stereo];
   const refresh = () => {
     for (const panel of panels()) panel.refresh();
     drawTrail();
@@ -222,9 +230,9 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   const pointer = { x: 0, y: 0 };
   const showTip = (overlay: Overlay | null) => {
     const { snap } = overlay ?? {};
-    const word = snap && snap.kind !== 'plane' ? t(`m3d.snap.${snap.kind}`) : '';
+    const word = overlay?.note || (snap && snap.kind !== 'plane' ? t(`m3d.snap.${snap.kind}`) : '');
     tip.hidden = !word && !overlay?.tip;
-    tip.replaceChildren(...(overlay?.tip ? [h('b', null, overlay.tip)] : []), ...(word ? [h('span', { 'data-kind': snap!.kind }, word)] : []));
+    tip.replaceChildren(...(overlay?.tip ? [h('b', null, overlay.tip)] : []), ...(word ? [h('span', { 'data-kind': overlay?.note ? null : snap!.kind }, word)] : []));
     const [w, hgt] = [view.cam.w, view.cam.h];
     tip.style.left = `${Math.min(pointer.x + 18, w - 130)}px`;
     tip.style.top = `${Math.min(pointer.y + 20, hgt - 50)}px`;
@@ -274,8 +282,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     },
     keepScene(at) {
       const vis = captureVis(model);
-      const { eye, target, fov, persp } = view.cam.saved();
-      const cam = { eye, target, fov, persp };
+      const cam = view.cam.saved();
       panelHost.change(t('wexlan.undo.scene'), (_, m) => {
         const name = at === undefined ? t('wexlan.scene.name', { n: m.scenes.length + 1 }) : m.scenes[at].name;
         const scene = { name, cam, vis };
@@ -299,6 +306,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     setShadows: (on) => desk.setStyle({ shadows: on }),
     show: (next, done) => panelHost.show(t('wexlan.undo.sun'), () => model.preview((m) => (m.sun = next), []), done),
   });
+  const panes = createPanes({ stage, view, model, lookFrom: (side) => (side === 'iso' ? view.fit(VIEWS.iso) : view.turnTo(viewForTarget(side)!)), goTo: (scene) => panelHost.goTo(scene) });
   tools = new Tools(toolHost, makeTool);
   const clipboard = createClipboard({
     model,
@@ -334,6 +342,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (event.button !== 0) return;
     canvas.focus({ preventScroll: true });
     canvas.setPointerCapture(event.pointerId);
+    tools.touch = event.pointerType === 'touch';
     tools.down(at(event));
   });
   canvas.addEventListener('pointermove', (event) => {
@@ -417,9 +426,8 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     tools.drop();
     if (!as && own.file) await host.allowWriting(own.file);
     const state = lastState();
-    const { eye, target, fov, persp } = view.cam.saved();
     const picture = await view.picture().then((blob) => blob.arrayBuffer()).catch(() => null);
-    const bytes = await writeFile(model, { units, cam: { eye, target, fov, persp } }, picture ? new Uint8Array(picture) : undefined);
+    const bytes = await writeFile(model, { units, cam: view.cam.saved() }, picture ? new Uint8Array(picture) : undefined);
     const name = own.name.endsWith(ENDING) ? own.name : `${own.name}${ENDING}`;
     const result = as ? await host.saveAs(bytes, name, FILES, undefined, false, own.file) : await host.saveInner(own.file, bytes, name, FILES, undefined, replace ? '' : own.stamp);
     if (result.changed) {
@@ -541,9 +549,12 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     setStyle(style: Partial<ViewStyle>) {
       Object.assign(view.style, style);
       sun.refresh();
+      stereo.refresh();
       view.invalidate();
       workspace?.refresh();
     },
+    panes,
+    askPicture,
     keepScene: () => panelHost.keepScene(),
     addTag: () => tags.add(),
     report: () =>
@@ -608,7 +619,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
         const { detail, status } = context.places;
         if (!context.has('palettes')) return;
         if (!detail.options.length) {
-          detail.append(...(['shaded', 'plain', 'xray', 'wire'] as const).map((mode) => h('option', { value: mode }, t(`wexlan.style.${mode}`))));
+          detail.append(...MODES.map((mode) => h('option', { value: mode }, t(`wexlan.style.${mode}`))));
           detail.onchange = () => desk.setStyle({ mode: detail.value as ViewStyle['mode'] });
         }
         if (!status.querySelector('select')) {

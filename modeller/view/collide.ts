@@ -35,16 +35,19 @@ interface Body {
 export interface Clamped {
   delta: Vec3;
   hit: boolean;
+  by?: Placed; // what was touched first
 }
 
 export class Collider {
   private readonly moving: Body;
   private readonly others: (() => Body)[];
   private readonly boxes: { min: Vec3; max: Vec3 }[];
+  private readonly placed: readonly Placed[];
 
   /// `ignore` leaves out what stretches along with the moving things.
   constructor(scene: PickScene, moves: Takes, ignore: Takes = () => false) {
     this.moving = bodyOf(scene.placed, moves);
+    this.placed = scene.placed;
     const stands: Takes = (placed, kind, id) => !moves(placed, kind, id) && !ignore(placed, kind, id);
     this.boxes = scene.placed.map(({ def, m }) => boxAround([...def.verts.values()].map((p) => apply(m, p))));
     // most of a large model is never reached
@@ -62,9 +65,11 @@ export class Collider {
     const way = unit(delta);
     const swept = boxAround([moving.min, moving.max, add(moving.min, delta), add(moving.max, delta)]);
     let free = size;
+    let by: Placed | undefined;
     this.others.forEach((ready, i) => {
       if (!meet(this.boxes[i], swept)) return;
       const other = ready();
+      const before = free;
       for (const p of moving.points) free = Math.min(free, reach(p, way, other, free));
       const back = scale(way, -1);
       for (const p of other.points) if (meet({ min: p, max: p }, swept)) free = Math.min(free, reach(p, back, moving, free));
@@ -73,8 +78,9 @@ export class Collider {
         const { min, max } = boxAround([a, b, add(a, way, free), add(b, way, free)]);
         other.edgeTree.touching(min, max, (at) => void (free = Math.min(free, between(edge, other.edges[at], way, free))));
       }
+      if (free < before) by = this.placed[i];
     });
-    return free < size ? { delta: scale(way, Math.max(0, free)), hit: true } : { delta, hit: false };
+    return free < size ? { delta: scale(way, Math.max(0, free)), hit: true, by } : { delta, hit: false };
   }
 }
 

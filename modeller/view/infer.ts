@@ -150,8 +150,8 @@ export function infer(scene: PickScene, cam: Camera, x: number, y: number, optio
     if (away <= reach && distance(p, o) > 1e-9) lines.push({ o, dir, kind, p, away });
   };
   const AXES = [['axis-x', axes.x], ['axis-y', axes.y], ['axis-z', axes.z]] as const;
-  if (from) for (const [kind, dir] of AXES) direct(from, dir, kind, radius * 0.8);
-  if (from && parallel && !AXES.some(([, dir]) => length(cross(dir, parallel)) < 1e-6)) {
+  if (from && !free) for (const [kind, dir] of AXES) direct(from, dir, kind, radius * 0.8);
+  if (from && !free && parallel && !AXES.some(([, dir]) => length(cross(dir, parallel)) < 1e-6)) {
     direct(from, parallel, 'parallel', radius * 0.7);
   }
   const own = lines.sort((a, b) => a.away - b.away)[0];
@@ -169,7 +169,7 @@ export function infer(scene: PickScene, cam: Camera, x: number, y: number, optio
   }
   // in line with a remembered point: from it along an axis, and within what is drawn on
   const ground = options.plane ?? (hit ? { p: hit.p, n: hit.n } : basePlane(cam, axes, from));
-  for (const ref of refs) {
+  for (const ref of free ? [] : refs) {
     if (from && distance(ref, from) < 1e-9) continue;
     if (own) {
       // the place on the line from the start that lies level with the point

@@ -103,6 +103,7 @@ export interface NearEdge {
   b: Vec3;
   va: number;
   vb: number;
+  unseen: boolean; // soft or hidden
   placed: Placed;
 }
 

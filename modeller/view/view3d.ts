@@ -1,5 +1,6 @@
 /// The 3D view: the document through a renderer, and over it what tools and marks draw. It owns the camera and moves it
-/// by the middle or right button and the wheel; presses of the left one are the tools'.
+/// by the middle or right button and the wheel; presses of the left one are the tools'. Panes beside it show the model
+/// from other cameras.
 
 import {
   BufferGeometry, Camera as RenderCamera, Color, ConeGeometry, DirectionalLight, DoubleSide, BackSide, Float32BufferAttribute, FrontSide, Group, HemisphereLight, Mesh, MeshBasicMaterial, MeshLambertMaterial, Plane, PlaneGeometry, PointLight, Scene, ShadowMaterial, SpotLight, Vector3,
@@ -11,10 +12,10 @@ import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeome
 import { dispose, type Dispose } from '../../base/dispose';
 import { PadDetector } from '../../shell/input/pad-detector';
 import { wheelAlwaysZoom, wheelFactor } from '../../shell/input/profile';
-import { Camera, type Vec3 } from '../../shell/view/camera';
+import { Camera, type SavedCamera, type Vec3 } from '../../shell/view/camera';
 import { animateView, reducedMotion, type ViewRecord } from '../../shell/view/cube-geometry';
 import type { Def } from '../geometry/def';
-import type { Item } from '../geometry/selection';
+import { type Item, signature } from '../geometry/selection';
 import { add, apply, applyDir, distance, IDENT, length, type Matrix, mmul, scale, sub } from '../geometry/vec';
 import type { Model, Section, SectionBox } from '../model/model';
 import { type SectionStyle, styleAt } from '../model/section-styles';
@@ -28,13 +29,28 @@ import { drawOverlay } from './overlay';
 import { capOf } from './caps';
 import { type Chunk, chunksOf, dropChunk, isSmall, type Part } from './chunks';
 import { Pictures } from './pictures';
-import { boxLines, isWithin, PickScene, shapeOf } from './scene';
+import { boxLines, isSamePath, isWithin, PickScene, shapeOf } from './scene';
+import { StereoPass, type StereoTone } from './stereo-pass';
+import { type Eye, stereoEyes } from './stereo-view';
+import { pictureRatio, viewImage } from './viewimage';
+
+export type Mode = 'shaded' | 'xray' | 'wire' | 'plain';
 
 export interface ViewStyle {
-  mode: 'shaded' | 'xray' | 'wire' | 'plain';
+  mode: Mode;
   axes: boolean;
   section: boolean;
   shadows: boolean;
+  stereo: boolean;
+  unseen: boolean; // soft and hidden edges of the open group show dashed
+}
+
+/// A canvas beside the view, and how it shows the model.
+export interface Pane {
+  g: CanvasRenderingContext2D;
+  camera(): SavedCamera;
+  mode: Mode;
+  shown?: string; // what it shows at present
 }
 
 /// What the view shows besides the document.
@@ -47,6 +63,7 @@ export interface ViewState {
 const AXIS = 500; // m
 const MOST_LAMPS = 8;
 const EXPOSURE = 0.05; // of a lamp's candela, beside the sun
+const PANES_EVERY = 80; // ms
 const SHAPING = new Set(['sculpt', 'cage']); // tools under which a selection would only hide the shape
 const SUN: Vec3 = [0.45, -0.75, 1]; // towards it
 
@@ -54,14 +71,17 @@ export class View3D {
   readonly cam = new Camera();
   readonly canvas: HTMLCanvasElement;
   readonly marks: HTMLCanvasElement;
-  readonly style: ViewStyle = { mode: 'shaded', axes: true, section: true, shadows: false };
+  readonly style: ViewStyle = { mode: 'shaded', axes: true, section: true, shadows: false, stereo: false, unseen: false };
+  /// For two eyes: where they focus, for each metre to what the camera looks at, and how far they stand apart.
+  readonly stereo: { depth: number; strength: number; tone: StereoTone } = { depth: 1, strength: 1, tone: 'colour' };
+  panes: readonly Pane[] = [];
   colours: Colours = readColours();
   afterFrame: (() => void) | null = null;
   overlay: Overlay | null = null;
   private readonly renderer: WebGLRenderer;
   private readonly scene3 = new Scene();
   private readonly eye = new RenderCamera();
-  private readonly world = new Group();
+  private world = new Group();
   private readonly chosen = new Group();
   private readonly ghost = new Group();
   private readonly lamps = new Group();
@@ -72,7 +92,13 @@ export class View3D {
   private readonly sky = new HemisphereLight(0xffffff, 0xb9b4aa, 1.9);
   private readonly sun = new DirectionalLight(0xffffff, 1.4);
   private readonly floor = new Mesh(new PlaneGeometry(), new ShadowMaterial({ opacity: 0.2, depthWrite: false }));
+  private readonly styles = new Map<Mode, { root: Group; gen: number }>(); // the model as panes show it
+  private readonly other = new Camera();
+  private stereoPass: StereoPass | null = null;
   private frame = 0;
+  private later = 0;
+  private panesAt = -Infinity; // ms
+  private gen = 0; // of what was built
   private built = '';
   private drawn = new Set<Def>();
   private picks: { key: string; scene: PickScene } | null = null;
@@ -116,6 +142,8 @@ export class View3D {
 
   dispose(): void {
     cancelAnimationFrame(this.frame);
+    clearTimeout(this.later);
+    this.stereoPass?.dispose();
     this.stop();
     for (const def of this.drawn) forget(def);
     for (const chunk of Object.values(this.chunks).flat()) dropChunk(chunk);
@@ -179,26 +207,118 @@ export class View3D {
     const centre = box ? scale(add(box.min, box.max), 0.5) : ([0, 0, 0] as const);
     cam.clip(Math.max(box ? distance(box.min, box.max) / 2 : 5, 1) + distance(centre, cam.target));
     const { path } = this.state;
-    const key = [model.version, path.join(), this.style.mode, this.colours.dark].join('|');
+    const key = [model.version, path.join(), this.style.mode, this.style.unseen, this.colours.dark].join('|');
     if (key !== this.built) this.build();
     this.built = key;
     this.choose();
+    this.materials.edgeDashed.dashScale = 1 / cam.pixelSize();
     this.haunt();
     this.ground.visible = this.style.axes;
     this.ground.matrix.fromArray((model.axesM ?? IDENT) as number[]);
     this.ground.matrixWorldNeedsUpdate = true;
-    this.eye.matrixWorldInverse.fromArray(cam.view());
-    this.eye.matrixWorld.copy(this.eye.matrixWorldInverse).invert();
-    this.eye.projectionMatrix.fromArray(cam.proj());
-    this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
     const { section } = model;
     const cuts = [section, ...boxPlanes(model.cutBox)].filter((each) => each !== null);
     this.cap(this.style.section ? cuts : []);
     this.renderer.clippingPlanes = this.style.section ? cuts.map(({ p, n }) => new Plane(new Vector3(...n).negate(), n[0] * p[0] + n[1] * p[1] + n[2] * p[2] + 1e-6)) : [];
     this.shade(box);
-    this.renderer.render(this.scene3, this.eye);
+    this.drawPanes();
+    this.drawScene();
     this.drawMarks();
     this.afterFrame?.();
+  }
+
+  /// Points the renderer's camera.
+  private readonly aim = ({ view, proj }: Eye): void => {
+    this.eye.matrixWorldInverse.fromArray(view);
+    this.eye.matrixWorld.copy(this.eye.matrixWorldInverse).invert();
+    this.eye.projectionMatrix.fromArray(proj);
+    this.eye.projectionMatrixInverse.copy(this.eye.projectionMatrix).invert();
+  };
+
+  private drawScene(): void {
+    const { cam, scene3, eye, stereo } = this;
+    // a parallel view has no eyes
+    if (this.style.stereo && cam.persp) {
+      const focus = cam.distance * (stereo.depth > 0 ? stereo.depth : 1);
+      const pair = stereoEyes(cam, { eye: (focus / 30) * stereo.strength, focus });
+      return (this.stereoPass ??= new StereoPass(this.renderer)).render(scene3, eye, pair, stereo.tone, this.aim);
+    }
+    this.aim({ view: cam.view(), proj: cam.proj() });
+    this.renderer.render(scene3, eye);
+  }
+
+  // ---- panes
+
+  /// Brings the panes up to date, as often as eyes can use it while something is dragged.
+  private drawPanes(): void {
+    if (!this.panes.length) return;
+    const { gen, capped, floor, model, state, style } = this;
+    const scene = [gen, capped, signature(state.sel), style.axes, floor.visible, JSON.stringify([model.sun, model.axesM])].join('|');
+    const keyOf = ({ g: { canvas }, mode, camera }: Pane) => [scene, mode, canvas.width, canvas.height, JSON.stringify(camera())].join('|');
+    const due = this.panes.filter((pane) => pane.g.canvas.width > 1 && pane.g.canvas.height > 1 && pane.shown !== keyOf(pane));
+    if (!due.length) return;
+    const wait = this.panesAt + PANES_EVERY - performance.now();
+    if (wait > 0) {
+      this.later ||= setTimeout(() => {
+        this.later = 0;
+        this.invalidate();
+      }, wait) as unknown as number;
+      return;
+    }
+    this.panesAt = performance.now();
+    for (const pane of due) pane.shown = keyOf(pane);
+    const before = this.overlay;
+    if (before?.hover) {
+      this.overlay = null;
+      this.choose();
+    }
+    for (const { g, camera, mode } of due) this.renderPaneTo(camera(), g, mode);
+    if (before?.hover) {
+      this.overlay = before;
+      this.choose();
+    }
+  }
+
+  /// Draws the model from another camera, without marks. The view itself has to be drawn after it.
+  renderPaneTo(json: SavedCamera, g: CanvasRenderingContext2D, mode: Mode = this.style.mode): void {
+    const { canvas, other, renderer, world } = this;
+    const [w, h] = [g.canvas.width, g.canvas.height];
+    const k = Math.min(1, canvas.width / w, canvas.height / h);
+    const [pw, ph] = [Math.max(1, Math.floor(w * k)), Math.max(1, Math.floor(h * k))];
+    other.set(json);
+    other.setSize(w, h);
+    other.clip(this.cam.sceneRadius + distance(this.cam.target, other.target));
+    const root = this.styledRoot(mode);
+    const ratio = renderer.getPixelRatio();
+    if (root !== world) this.scene3.add(root);
+    world.visible = root === world;
+    renderer.setViewport(0, (canvas.height - ph) / ratio, pw / ratio, ph / ratio);
+    try {
+      this.aim({ view: other.view(), proj: other.proj() });
+      renderer.render(this.scene3, this.eye);
+      g.drawImage(canvas, 0, 0, pw, ph, 0, 0, w, h);
+    } finally {
+      if (root !== world) this.scene3.remove(root);
+      world.visible = true;
+      renderer.setViewport(0, 0, canvas.width / ratio, canvas.height / ratio);
+    }
+  }
+
+  /// The model in another style, made anew when the model was.
+  private styledRoot(mode: Mode): Group {
+    if (mode === this.style.mode) return this.world;
+    const kept = this.styles.get(mode);
+    if (kept?.gen === this.gen) return kept.root;
+    const [{ world, gen }, own] = [this, this.style.mode];
+    const root = new Group();
+    try {
+      [this.world, this.style.mode] = [root, mode];
+      this.build();
+    } finally {
+      [this.world, this.style.mode, this.gen] = [world, own, gen];
+    }
+    this.styles.set(mode, { root, gen });
+    return root;
   }
 
   /// Fills what the cuts go through, anew when they or the model changed.
@@ -258,6 +378,8 @@ export class View3D {
   private build(): void {
     const { model, materials, colours } = this;
     const { mode } = this.style;
+    this.gen++;
+    for (const each of this.world.children) if (each.userData.own) (each as Mesh).geometry.dispose();
     this.world.clear();
     const now = new Set<Def>();
     const small: { active: Part[]; others: Part[] } = { active: [], others: [] };
@@ -286,6 +408,7 @@ export class View3D {
     model.walkShown((def, m, path, color) => {
       now.add(def);
       const active = isWithin(path, this.state.path);
+      if (this.style.unseen && isSamePath(path, this.state.path)) this.dash(def, m);
       const plain = mode === 'plain' ? colours.front : (color ?? colours.front);
       if (isSmall(def)) small[active ? 'active' : 'others'].push({ def, rev: def.rev, m, plain });
       else show(drawnOf(def, plain), active, m);
@@ -329,6 +452,15 @@ export class View3D {
       mesh.quaternion.setFromUnitVectors(new Vector3(0, 1, 0), new Vector3(...cone.axis).negate());
       this.lamps.add(mesh);
     }
+  }
+
+  private dash(def: Def, m: Matrix): void {
+    const lines = [...def.edges.values()].flatMap(({ a, b, soft, hidden }) => (soft || hidden ? [...apply(m, def.verts.get(a)!), ...apply(m, def.verts.get(b)!)] : []));
+    if (!lines.length) return;
+    const object = new LineSegments2(new LineSegmentsGeometry().setPositions(lines), this.materials.edgeDashed).computeLineDistances();
+    object.frustumCulled = false;
+    object.userData.own = true; // and no other definition's
+    this.world.add(object);
   }
 
   /// Selection and what the pointer lights.
@@ -389,42 +521,25 @@ export class View3D {
     for (const each of this.chosen.children) each.frustumCulled = false;
   }
 
-  private drawMarks(): void {
-    const g = this.marks.getContext('2d')!;
-    const ratio = this.marks.width / this.cam.w;
+  private drawMarks(g: CanvasRenderingContext2D = this.marks.getContext('2d')!, ratio = this.marks.width / this.cam.w): void {
     g.setTransform(ratio, 0, 0, ratio, 0, 0);
-    g.clearRect(0, 0, this.cam.w, this.cam.h);
+    if (g.canvas === this.marks) g.clearRect(0, 0, this.cam.w, this.cam.h);
     drawOverlay(g, { cam: this.cam, model: this.model, colours: this.colours, overlay: this.overlay, units: this.state.units, sel: this.state.sel, section: this.style.section });
   }
 
   /// The sizes in which the view can be drawn, as scales of the present one.
   pictureSizes(): { scale: number; width: number; height: number }[] {
-    const { width, height } = this.canvas;
-    return [1, 2, 4].map((scale) => ({ scale, width: width * scale, height: height * scale })).filter((each) => Math.max(each.width, each.height) <= this.renderer.capabilities.maxTextureSize);
+    const { w, h } = this.cam;
+    const sizes = [1, 2, 4].map((scale) => {
+      const ratio = pictureRatio(this.renderer.getPixelRatio(), scale, w, h);
+      return { scale, width: Math.floor(w * ratio), height: Math.floor(h * ratio) };
+    });
+    return sizes.filter(({ width, height }, i) => (!i || width > sizes[i - 1].width) && Math.max(width, height) <= this.renderer.capabilities.maxTextureSize);
   }
 
   /// A picture of the view with its marks.
-  async picture(type = 'image/png', scale = 1): Promise<Blob> {
-    const canvas = document.createElement('canvas');
-    const ratio = this.renderer.getPixelRatio();
-    const size = (times: number) => {
-      this.renderer.setPixelRatio(ratio * times);
-      [this.marks.width, this.marks.height] = [this.canvas.width, this.canvas.height];
-    };
-    try {
-      if (scale !== 1) size(scale);
-      this.draw();
-      [canvas.width, canvas.height] = [this.canvas.width, this.canvas.height];
-      const g = canvas.getContext('2d')!;
-      g.drawImage(this.canvas, 0, 0); // in the task that drew it: its buffer isn't kept
-      g.drawImage(this.marks, 0, 0);
-    } finally {
-      if (scale !== 1) {
-        size(1);
-        this.draw();
-      }
-    }
-    return new Promise((resolve, reject) => canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('The picture could not be made.'))), type));
+  async picture(type = 'image/png', scale = 1, quality?: number): Promise<Blob> {
+    return viewImage({ renderer: this.renderer, render: () => this.draw(), scale, type, quality, drawOverlay: (g, ratio) => this.drawMarks(g, ratio) });
   }
 
   // ---- the camera
@@ -559,6 +674,7 @@ function makeMaterials(c: Colours) {
     backSeen: new MeshLambertMaterial({ color: c.back, side: BackSide, ...behind, ...seen }),
     ...capMaterials(c.cap, c.ink, 2.4),
     edge: new LineMaterial({ color: c.ink, linewidth: 1.2 }),
+    edgeDashed: new LineMaterial({ color: c.ink2, linewidth: 1, dashed: true, dashSize: 5, gapSize: 4, ...nearer }),
     edgeFaint: new LineMaterial({ color: c.ink2, linewidth: 1, transparent: true, opacity: 0.4 }),
     selFace: new MeshBasicMaterial({ color: c.sel, side: DoubleSide, transparent: true, opacity: 0.35, depthWrite: false, ...before }),
     selEdge: new LineMaterial({ color: c.sel, linewidth: 2.6, ...nearer }),
