@@ -12,6 +12,7 @@ import { closest, rayPlane } from '../view/scene';
 import { wholeCurves } from './edit';
 import { lampAt } from './light';
 import { editText, endOf, offAt, sizeDim } from './mark';
+import { copyRow } from './transform';
 import { type Pointer, Tool } from './tool';
 
 const END = 8; // px beside the end of a text's line that take it
@@ -210,6 +211,7 @@ export class SelectTool extends Tool {
         return model.sections.set(id, { ...plane, p: add(plane.p, plane.n, value.v) });
       });
     }
+    if (this.T.lastCopy?.sel === signature(edges) && copyRow(this.T, value)) return true;
     const { def } = this.T.ctx();
     const curves = new Set(edges.map((item) => (item.t === 'e' ? def.edges.get(item.id)?.curve : undefined)));
     const [curve] = curves;

@@ -8,7 +8,7 @@ import type { BrushKind } from '../geometry/sculpt';
 import type { Item } from '../geometry/selection';
 import type { Matrix, Vec3 } from '../geometry/vec';
 import type { Light } from '../model/lights';
-import type { Model } from '../model/model';
+import type { Model, Step } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
 import { formatLength } from '../units/units';
 import type { Axes, Lock, Snap, SnapLine, SnapOptions } from '../view/infer';
@@ -71,6 +71,7 @@ export interface CopyMade {
   rot?: { c: Vec3; n: Vec3; a: number };
   src: Item[];
   sel: string; // signature of the copies
+  made: { step: Step; path: string } | null; // the step that made them
 }
 
 /// A picture to paint with, in the size that it has on a face.

@@ -463,6 +463,15 @@ test('a selection is taken at once, follows the pointer, and leaves Select in ha
   expect(tools.tool.busy).toBe(true);
   tools.escape();
   expect([tools.name, model.undoStack.length]).toEqual(['select', 2]);
+  // a copy taken so becomes a row, also with Select in hand
+  model.change('group', (m) => m.group(m.root, sel, 'group'));
+  sel = [...model.root.insts.keys()].map((id) => ({ t: 'i', id }));
+  move([2, 1.5, 2.5]);
+  tools.grab('move');
+  tools.key('Control');
+  move([7, 1.5, 2.5]);
+  tools.value('5m');
+  expect([tools.name, tools.value('3x'), model.root.insts.size]).toEqual(['select', true, 4]);
 });
 
 test('a length typed after a dimension resizes what it measures, and a circle is cut into arcs', () => {

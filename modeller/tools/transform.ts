@@ -12,7 +12,7 @@ import { isSamePath, isWithin, type PickScene, type Placed, rayPlane } from '../
 import { sidesOf } from './controller';
 import { ClickTool } from './draw';
 import { standHere } from './place';
-import type { CopyMade, Pointer } from './tool';
+import type { CopyMade, Pointer, ToolDesk } from './tool';
 
 abstract class TransformTool extends ClickTool {
   protected scene: PickScene | null = null;
@@ -65,12 +65,12 @@ abstract class TransformTool extends ClickTool {
     this.h.changed();
   }
 
-  protected commit(label: string, made: Omit<CopyMade, 'src' | 'sel'>): void {
+  protected commit(label: string, made: Omit<CopyMade, 'src' | 'sel' | 'made'>): void {
     const src = this.movable();
     this.remember(this.h.model.commit(this.copy ? t('m3d.undo.copy') : label));
     if (this.copy) {
       this.h.setSel(this.result);
-      this.T.lastCopy = { ...made, src, sel: signature(this.result) };
+      this.T.lastCopy = { ...made, src, sel: signature(this.result), made: this.made };
       this.h.print(t('m3d.tool.copied_type_3x_for_more_copies'));
     } else this.T.lastCopy = null;
     this.leave();
@@ -98,24 +98,30 @@ abstract class TransformTool extends ClickTool {
     return true;
   }
 
-  /// The copy just made, as a row: "3x" goes on from it, "/3" fills the way to it.
   protected row(value: TypedValue): boolean {
-    const { lastCopy } = this.T;
-    if (!lastCopy || (value.kind !== 'array' && value.kind !== 'divide')) return false;
-    const part = value.kind === 'divide' ? 1 / value.n : 1;
-    const { inv } = this.T.ctx();
-    const step = (i: number): Matrix => {
-      if (lastCopy.delta) return translation(scale(this.T.localDir(lastCopy.delta), i * part));
-      const { c, n, a } = lastCopy.rot!;
-      return rotation(unit(this.T.localDir(n)), a * i * part, apply(inv, c));
-    };
-    const steps = Array.from({ length: value.n }, (_, i) => step(i + 1));
-    let made: Item[] = [];
-    if (!this.again((def) => (made = transformed(def, lastCopy.src, steps, true)))) return false;
-    this.h.setSel(made);
-    this.T.lastCopy = { ...lastCopy, sel: signature(made) };
-    return true;
+    return copyRow(this.T, value);
   }
+}
+
+/// The copy just made, as a row: "3x" goes on from it, "/3" fills the way to it. False when there is none.
+export function copyRow(desk: ToolDesk, value: TypedValue): boolean {
+  const { lastCopy, host } = desk;
+  if (!lastCopy?.made || (value.kind !== 'array' && value.kind !== 'divide') || lastCopy.made.path !== host.path.join()) return false;
+  const part = value.kind === 'divide' ? 1 / value.n : 1;
+  const { def, inv } = desk.ctx();
+  const step = (i: number): Matrix => {
+    if (lastCopy.delta) return translation(scale(desk.localDir(lastCopy.delta), i * part));
+    const { c, n, a } = lastCopy.rot!;
+    return rotation(unit(desk.localDir(n)), a * i * part, apply(inv, c));
+  };
+  const steps = Array.from({ length: value.n }, (_, i) => step(i + 1));
+  let made: Item[] = [];
+  const done = host.model.amendLast(lastCopy.made.step, (model) => (made = transformed(model.def(def.id)!, lastCopy.src, steps, true)), [def.id]);
+  host.changed();
+  if (!done) return false;
+  host.setSel(made);
+  desk.lastCopy = { ...lastCopy, sel: signature(made) };
+  return true;
 }
 
 /// The items under a matrix, or a copy of them under each.
