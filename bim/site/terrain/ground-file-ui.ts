@@ -12,7 +12,7 @@ import { readLevels } from '../../model/levels';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { ModelWriter } from '../../write/writer';
 import { loopsOf } from '../../walls/loops/kept-loops';
-import { foreignCode, groundSpec, placeOf, type Reproject } from './make-ground';
+import { foreignCode, groundSpec, placeOf, within, type Reproject } from './make-ground';
 import type { TiffImage } from './raster';
 import { POINT_FILES, readIfcSurfaces, surveyFromDrawing, surveyFromGrid, surveyFromText, type Survey, type SurveySurface } from './survey';
 import { existingSurface, finishedSurface, FT, placeTerrain, readTerrain, type Terrain } from './terrain';
@@ -150,13 +150,19 @@ export async function reprojectionOf(w: ModelWriter, survey: Pick<Survey, 'code'
   return from && to ? transformer(from, to) : null;
 }
 
-async function makeGround(kit: DrawKit, survey: Survey, unitMm: number): Promise<boolean> {
+async function makeGround(kit: DrawKit, read: Survey, unitMm: number): Promise<boolean> {
   const w = kit.writer();
-  const reproject = await reprojectionOf(w, survey);
+  const reproject = await reprojectionOf(w, read);
+  const survey = reproject ? within(read, reproject) : read;
+  if (!survey) {
+    kit.status(t('res.err.outside', { name: read.name }), true);
+    return false;
+  }
+  const lost = read.pts.length - survey.pts.length;
   const place = placeOf(w, survey, unitMm, middleOfBuilding(kit), reproject);
   const spec = groundSpec(survey, place, unitMm, groundDetail(), isMetric(kit.units) ? 500 : FT);
   if (!kit.commit(placeTerrain(spec), { label: t('res.terrain'), verb: t('model.verb.placed') })) return false;
-  const said = [thinNote(readTerrain(kit.writer()), kit), place.how === 'moved' ? t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }) : place.how === 'map' ? t('res.tr.onmap') : ''];
+  const said = [thinNote(readTerrain(kit.writer()), kit), place.how === 'moved' ? t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }) : place.how === 'map' ? t('res.tr.onmap') : '', lost ? t('res.tr.lost', { n: lost }) : ''];
   kit.status(said.filter(Boolean).join(' '));
   return true;
 }

@@ -21,6 +21,14 @@ const FAR = 2_000_000; // mm from the building, beyond which coordinates are tho
 /// Coordinates of the survey's own system in those of the model's, where both are known and differ.
 export type Reproject = (x: number, y: number) => readonly [number, number];
 
+/// The survey without the points that have no place in the model's system. Null for triangles, which can't do without.
+export function within(survey: Survey, reproject: Reproject): Survey | null {
+  const has = ({ x, y }: GroundPoint) => reproject(x, y).every(Number.isFinite);
+  const pts = survey.pts.filter(has);
+  if (survey.faces.length) return pts.length === survey.pts.length ? survey : null;
+  return { ...survey, pts, lines: survey.lines.map((line) => line.filter(has)).filter(({ length }) => length > 1) };
+}
+
 /// Where a survey lies in the model. A model on the map knows it. Else ground whose coordinates lie far away comes to
 /// the building: its middle to `to`, and its height there to zero.
 export function placeOf(w: ModelWriter, survey: Survey, unitMm: number, to: Point, reproject: Reproject | null): GroundPlace {

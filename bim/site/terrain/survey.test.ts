@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { landXml, readLandXml } from './landxml';
+import { within } from './make-ground';
 import { drawingContours, levelFromText, surveyFromDrawing, surveyFromGrid, surveyFromText } from './survey';
 import { buildSurface } from '../../../engines/terrain';
 
@@ -55,4 +56,12 @@ test('what is written as LandXML reads back, northing first', () => {
   const { surfaces, unitMm } = readLandXml(text);
   expect([unitMm, surfaces]).toEqual([1000, [{ name: 'A & B', pts: [{ x: 0, y: 0, z: 0.1 }, { x: 10, y: 0, z: 0.2 }, { x: 0, y: 20, z: 0.3 }], faces: [0, 1, 2], lines: [] }]]);
   expect(() => readLandXml('<a/>')).toThrow();
+});
+
+test('points that the model’s map cannot show are left out, but triangles are refused', () => {
+  const pts = [{ x: 1, y: 2, z: 3 }, { x: 1e9, y: 2, z: 3 }, { x: 4, y: 5, z: 6 }];
+  const survey = { name: 'a', pts, lines: [pts, pts.slice(0, 2)], faces: [] as number[], source: 'points', unitMm: 1000, code: 25832 };
+  const show = (x: number, y: number) => [x > 1e8 ? NaN : x, y] as const;
+  expect(within(survey, show)).toEqual({ ...survey, pts: [pts[0], pts[2]], lines: [[pts[0], pts[2]]] });
+  expect(within({ ...survey, faces: [0, 1, 2] }, show)).toBeNull();
 });

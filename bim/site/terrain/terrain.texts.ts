@@ -31,6 +31,7 @@ export default texts({
   'res.tr.xmldone': 'The ground was saved as LandXML.',
   'res.tr.moved': 'The survey lies far away: its middle came to the building, and its height {height} is ±0.00 now.',
   'res.tr.onmap': 'The ground lies where the map says.',
+  'res.tr.lost': { one: '{n} point has no place on the model’s map and was left out.', other: '{n} points have no place on the model’s map and were left out.' },
   'res.tr.interval': 'Contours every',
   'res.tr.base': 'Ground below',
   'res.tr.basemode': 'Underside',
@@ -105,5 +106,6 @@ export default texts({
   'res.err.picture': '{name} is a picture and holds no heights. Lay it under the plan as a map picture instead.',
   'res.err.rasteraway': '{name} does not reach the place where the model stands on the map.',
   'res.err.rasterbig': '{name} covers too many cells. Cut it to the surroundings of the building first.',
+  'res.err.outside': 'Parts of {name} have no place on the model’s map. Check its coordinate system.',
   'res.err.noground': '{name} holds no ground: no points with heights, contours or triangles.',
 });
