@@ -130,7 +130,7 @@ export function installSiteLink(app: HalvynContext): Dispose {
       const w = writerOf(entry);
       const book = readBook(w);
       const row = book.rows.find((each) => each.id === id);
-      const frame = frameOf(w, coordinatesOf(book), await reprojectionOf(w, { code: book.meta.crs }));
+      const frame = frameOf(w, coordinatesOf(book), (await reprojectionOf(w, { code: book.meta.crs }))?.reproject ?? null);
       const set = row && wantedOf(w, row, hereIn(w, frame), frame);
       if (!set) return null;
       const change = makeChange({ link: book.meta.link, id, baseHash: row.hash, from: 'halvyn', set });
@@ -177,7 +177,7 @@ export function installSiteLink(app: HalvynContext): Dispose {
     const { link, rev } = before.meta;
     if (link && link !== pkg.link) return app.status(t('sl.err.otherlink'), true);
     const old = !!link && pkg.rev <= rev;
-    const reproject = await reprojectionOf(w, { code: pkg.crs?.code ?? null });
+    const reproject = (await reprojectionOf(w, { code: pkg.crs?.code ?? null }))?.reproject ?? null;
     if (entry !== app.cur()) return undefined;
     const book = old ? before : received(before, pkg, hereIn(w, frameOf(w, coordinatesOf(before, pkg), reproject)));
     const { added, changed, removed } = diff(book, pkg);

@@ -140,19 +140,22 @@ async function choose(surfaces: readonly SurveySurface[]): Promise<SurveySurface
   return surfaces[Number((await dialog.closed) ?? NaN)] ?? null;
 }
 
-/// From the coordinate system of a survey into the model's, where they differ and are known.
-export async function reprojectionOf(w: ModelWriter, survey: Pick<Survey, 'code'>): Promise<Reproject | null> {
+/// From the coordinate system of a survey into the model's, where they differ and are known. `fit` says how exactly
+/// the two fit together where that matters.
+export async function reprojectionOf(w: ModelWriter, survey: Pick<Survey, 'code'>): Promise<{ reproject: Reproject; fit: string } | null> {
   const codes = foreignCode(w, survey);
   if (!codes) return null;
-  const { byCode, loadCatalog, transformer } = await import('../systems/crs');
+  const [{ byCode, loadCatalog, transformer }, { shiftProblems }] = await Promise.all([import('../systems/crs'), import('../georef/crs-georef')]);
   await loadCatalog();
   const [from, to] = [byCode(codes.from), byCode(codes.to)];
-  return from && to ? transformer(from, to) : null;
+  if (!from || !to) return null;
+  const problem = shiftProblems(from, to).find(({ severity }) => severity !== 'note');
+  return { reproject: transformer(from, to), fit: problem?.text ?? '' };
 }
 
 async function makeGround(kit: DrawKit, read: Survey, unitMm: number): Promise<boolean> {
   const w = kit.writer();
-  const reproject = await reprojectionOf(w, read);
+  const { reproject = null, fit = '' } = (await reprojectionOf(w, read)) ?? {};
   const survey = reproject ? within(read, reproject) : read;
   if (!survey) {
     kit.status(t('res.err.outside', { name: read.name }), true);
@@ -162,7 +165,10 @@ async function makeGround(kit: DrawKit, read: Survey, unitMm: number): Promise<b
   const place = placeOf(w, survey, unitMm, middleOfBuilding(kit), reproject);
   const spec = groundSpec(survey, place, unitMm, groundDetail(), isMetric(kit.units) ? 500 : FT);
   if (!kit.commit(placeTerrain(spec), { label: t('res.terrain'), verb: t('model.verb.placed') })) return false;
-  const said = [thinNote(readTerrain(kit.writer()), kit), place.how === 'moved' ? t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }) : place.how === 'map' ? t('res.tr.onmap') : '', lost ? t('res.tr.lost', { n: lost }) : ''];
+  const said = [place.how === 'map' ? fit : '', thinNote(readTerrain(kit.writer()), kit)]; // the end of a long line is cut off
+  if (place.how === 'moved') said.push(t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }));
+  if (place.how === 'map') said.push(t('res.tr.onmap'));
+  if (lost) said.push(t('res.tr.lost', { n: lost }));
   kit.status(said.filter(Boolean).join(' '));
   return true;
 }

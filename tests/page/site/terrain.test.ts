@@ -1,10 +1,11 @@
 /// The sample house gets its ground: spots with typed heights, a pad under the walls, contours in the plan, a section
 /// through it all, a hill from the brush. A moved wall takes its pad along; saved and read again it is the same ground.
 
-import { copyFile, readFile } from 'node:fs/promises';
+import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import { command } from '../harness';
 import { draw, emptyHouse } from '../plan/draws';
 import { heightIn, look3d, makeGround } from './ground';
 
@@ -72,4 +73,24 @@ test('the sample house stands on a slope', async () => {
   const again = await draw(file);
   expect(await heightIn(again, -8000, 12_000)).toBe(await height(-8000, 12_000));
   await again.look('terrain-again');
+});
+
+test('a survey on an older map grid comes to the building, and how exactly is said', async () => {
+  const file = await emptyHouse();
+  const place = `#900=IFCPROJECTEDCRS('EPSG:25832',$,$,$,$,$,#901);\n#901=IFCSIUNIT(*,.LENGTHUNIT.,$,.METRE.);\n#902=IFCMAPCONVERSION(#2,#900,500000.,5316000.,400.,1.,0.,0.001);\n`;
+  await writeFile(file, (await readFile(file, 'utf8')).replace(/ENDSEC;\s*END-ISO/, `${place}ENDSEC;\nEND-ISO`));
+  const app = await draw(file);
+  const { page } = app;
+  // the square of 40 m round the building on the Gauss-Krüger grid, rising from west to east
+  const corners = [[3500056.3717, 5317667.0063, 399], [3500096.3878, 5317667.0067, 401], [3500096.3875, 5317707.0227, 401], [3500056.3714, 5317707.0224, 399]];
+  const points = corners.map(([e, n, z], i) => `<P id="${i + 1}">${n} ${e} ${z}</P>`).join('');
+  const survey = `<LandXML><Units><Metric linearUnit="meter"/></Units><CoordinateSystem epsgCode="31467"/><Surfaces><Surface name="Field"><Definition surfType="TIN"><Pnts>${points}</Pnts><Faces><F>1 2 3</F><F>1 3 4</F></Faces></Definition></Surface></Surfaces></LandXML>`;
+  await writeFile(join(dirname(file), 'field.xml'), survey);
+  await page.getByRole('tab', { name: 'Site', exact: true }).first().click();
+  await command(page, 'Terrain');
+  await page.getByRole('button', { name: 'Read from a file' }).click();
+  await page.getByRole('dialog').getByText('field.xml').dblclick();
+  await page.getByText(/fit together to within \d+ m\. .* The ground lies where the map says/).waitFor();
+  expect([await heightIn(app, -19_900, 0), await heightIn(app, 4000, 0), await heightIn(app, 19_900, 19_000)]).toEqual([-995, 200, 995]);
+  await app.look('terrain-older-grid');
 });
