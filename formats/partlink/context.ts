@@ -3,15 +3,20 @@
 
 import { localMesh, type Mesh } from './mesh';
 
-export interface Neighbour {
+interface About {
   id: string;
   name: string;
   cls: string; // IFC class
-  box: { min: ArrayLike<number>; max: ArrayLike<number> };
-  triangles(): readonly number[]; // nine numbers each, made only for what is near
 }
 
-export interface ContextMesh extends Pick<Neighbour, 'id' | 'name' | 'cls'> {
+/// What it is and its shape are asked only where it is near.
+export interface Neighbour {
+  box: { min: ArrayLike<number>; max: ArrayLike<number> };
+  about(): About;
+  triangles(): readonly number[]; // nine numbers each
+}
+
+export interface ContextMesh extends About {
   mesh: Mesh;
 }
 
@@ -35,7 +40,7 @@ const gap = (a: Neighbour['box'], b: Neighbour['box']): number => Math.hypot(...
 export function contextMeshes(elements: readonly Neighbour[], target: Neighbour['box'], { radius, toLocal, budget = 8000, max = 40 }: ContextOptions): Context {
   const near = elements.map((element) => ({ element, far: gap(target, element.box) })).filter(({ far }) => far <= radius).sort((a, b) => a.far - b.far);
   const found: Context = { meshes: [], omitted: 0, outside: elements.length - near.length, triangles: 0 };
-  for (const { element: { id, name, cls, triangles } } of near) {
+  for (const { element: { about, triangles } } of near) {
     const soup = found.meshes.length < max ? triangles() : null;
     if (!soup || soup.length / 9 > budget - found.triangles) {
       found.omitted++;
@@ -44,6 +49,7 @@ export function contextMeshes(elements: readonly Neighbour[], target: Neighbour[
     const mesh = soup.every(Number.isFinite) ? localMesh(soup, toLocal) : null;
     if (!mesh?.indices.length) continue;
     found.triangles += mesh.indices.length / 3;
+    const { id, name, cls } = about();
     found.meshes.push({ id, name: name.slice(0, 200), cls: cls.slice(0, 64), mesh });
   }
   return found;

@@ -99,7 +99,7 @@ describe('solids', () => {
 });
 
 test('what stands near a part goes along, the nearest first, as far as there is room', () => {
-  const at = (id: string, x: number, count = 1) => ({ id, name: id, cls: 'IfcWall', box: { min: [x, 0, 0], max: [x + 1, 1, 1] }, triangles: () => Array.from({ length: count }, (_, i) => [x + i, 0, 0, x + i + 1, 0, 0, x + i, 1, 0]).flat() });
+  const at = (id: string, x: number, count = 1) => ({ about: () => ({ id, name: id, cls: 'IfcWall' }), box: { min: [x, 0, 0], max: [x + 1, 1, 1] }, triangles: () => Array.from({ length: count }, (_, i) => [x + i, 0, 0, x + i + 1, 0, 0, x + i, 1, 0]).flat() });
   const found = contextMeshes([at('far', 3002), at('edge', 3001), at('big', 20, 9), at('near', 2), at('next', 3)], { min: [0, 0, 0], max: [1, 1, 1] }, { radius: 3000, budget: 4 });
   expect([found.meshes.map(({ id }) => id), found.omitted, found.outside, found.triangles]).toEqual([['near', 'next', 'edge'], 1, 1, 3]);
 });

@@ -47,8 +47,8 @@ export function meshesAround(w: ModelWriter, { batches, classOf, keyBase }: Load
   const back = invert(placeOf(w, id));
   if (!own || !back) return { meshes: [], omitted: 0, outside: 0, triangles: 0 };
   const others = [...boxes].map(([key, box]) => ({ each: key - keyBase, box })).filter(({ each }) => each !== id && mayLink(w, each));
-  const named = others.map(({ each, box }) => ({ id: w.guidOf(each) ?? '', name: w.read.str(w.read.a(each, 'Name')) ?? '', cls: w.file.type(each) ?? '', box, triangles: () => w.trianglesOf(each) }));
-  return contextMeshes(named, own, { radius: NEAR, toLocal: (...p) => apply(back, ...p) });
+  const neighbours = others.map(({ each, box }) => ({ box, about: () => ({ id: w.guidOf(each) ?? '', name: w.read.str(w.read.a(each, 'Name')) ?? '', cls: classOf.get(each) ?? '' }), triangles: () => w.trianglesOf(each) }));
+  return contextMeshes(neighbours, own, { radius: NEAR, toLocal: (...p) => apply(back, ...p) });
 }
 
 // ---- the way back

@@ -17,7 +17,13 @@ import type { Vault } from './vault';
 const COLUMNS = ['item', 'level', 'number', 'name', 'path', 'rev', 'state', 'qty', 'total', 'note'] as const;
 const ON_PAPER = ['item', 'number', 'name', 'rev', 'state', 'total', 'note'] as const; // the last ones only where they say something
 
-export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, when: (iso: string) => string): void {
+export interface DocumentWords {
+  when(iso: string): string;
+  /// There for who has checked the document out.
+  putBack?(rev: string): Promise<unknown>;
+}
+
+export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, { when, putBack }: DocumentWords): void {
   const { t } = app;
   const { docs } = vault;
   const rows = bom(docs, doc.id);
@@ -36,7 +42,14 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, when: (
     return h('tr', null, name, numbered && h('td', null, row.number), h('td', null, row.rev), h('td', null, row.state && state(row.state)), h('td', { class: 'number' }, String(row.total)), h('td', { class: 'muted' }, noteOf(row)));
   });
   const usedIn = users.map(({ path, rev, state: now }) => h('tr', null, h('td', { title: path }, path), h('td', null, rev), h('td', null, state(now))));
-  const revisions = doc.revs.toReversed().map(({ rev, at, by, approver = '' }) => h('tr', null, h('td', null, rev), h('td', null, when(at)), h('td', null, by), h('td', null, approver)));
+  const restore = (rev: string) => {
+    dialog.close();
+    void putBack!(rev);
+  };
+  const revisions = doc.revs.toReversed().map(({ rev, at, by, approver = '' }) => {
+    const back = putBack && h('button', { type: 'button', class: 'button small quiet', onclick: () => restore(rev) }, t('vault.do.restore', { rev }));
+    return h('tr', null, h('td', null, rev), h('td', null, when(at)), h('td', null, by), h('td', null, approver), h('td', { class: 'number' }, back));
+  });
   const said = (event: VaultEvent) => t(`vault.event.${event.type === 'checkin' && event.same ? 'same' : event.type}`, { rev: String(event.rev ?? ''), to: String(event.to ?? '') });
   const events = vault.history(doc.id).reverse().map((event) => h('tr', null, h('td', null, when(event.at)), h('td', null, event.user), h('td', null, said(event)), h('td', null, String(event.note || event.reason || ''))));
 
@@ -87,7 +100,7 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, when: (
       { class: 'stack' },
       table('vault.bom.title', [t('vault.bom.name'), ...(numbered ? [t('vault.bom.number')] : []), t('vault.bom.rev'), t('vault.bom.state'), t('vault.bom.total'), ''], needs) || h('p', { class: 'muted' }, t('vault.bom.none')),
       table('vault.usedin', [t('vault.col.doc'), t('vault.col.rev'), t('vault.col.state')], usedIn),
-      table('vault.revisions', [t('vault.col.rev'), t('vault.col.when'), t('vault.col.by'), t('vault.col.approver')], revisions),
+      table('vault.revisions', [t('vault.col.rev'), t('vault.col.when'), t('vault.col.by'), t('vault.col.approver'), ''], revisions),
       table('vault.do.history', [t('vault.col.when'), t('vault.col.by'), t('vault.col.what'), t('vault.col.note')], events),
     ),
     buttons: [

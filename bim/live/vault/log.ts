@@ -112,7 +112,8 @@ const KINDS: [RegExp, string][] = [
 export const kindOf = (path: string): string => KINDS.find(([ending]) => ending.test(path.toLowerCase()))?.[1] ?? 'other';
 
 /// As the systems compare them that people share folders between.
-export const samePath = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
+export const folded = (text: string): string => text.toLowerCase();
+export const samePath = (a: string, b: string): boolean => folded(a) === folded(b);
 
 const ID = /^[0-9a-f]{16}$/;
 const SHA = /^[0-9a-f]{64}$/;

@@ -2,7 +2,7 @@
 /// that come the list of all that a document needs, and where one is used.
 
 import { csvText } from '../../../base/csv';
-import { type Doc, type DocState, type Reference, samePath } from './log';
+import { type Doc, type DocState, folded, type Reference } from './log';
 
 export interface Use extends Reference {
   doc: Doc | null; // null when the vault has no such document
@@ -10,17 +10,38 @@ export interface Use extends Reference {
 
 export const lastName = (path: string): string => path.split(/[\\/]/).at(-1)!;
 
+interface Known {
+  paths: Map<string, Doc>;
+  names: Map<string, Doc[]>;
+  numbers: Map<string, Doc[]>;
+}
+/// A vault has thousands of documents, and each may be asked for its references.
+const known = new WeakMap<readonly Doc[], Known>();
+
+function indexOf(docs: readonly Doc[]): Known {
+  let index = known.get(docs);
+  if (index) return index;
+  index = { paths: new Map(docs.toReversed().map((doc) => [folded(doc.path), doc])), names: new Map(), numbers: new Map() };
+  const add = (to: Map<string, Doc[]>, key: string, doc: Doc) => void (to.get(key)?.push(doc) ?? to.set(key, [doc]));
+  for (const doc of docs) {
+    add(index.names, folded(lastName(doc.path)), doc);
+    if (doc.number) add(index.numbers, folded(doc.number), doc);
+  }
+  known.set(docs, index);
+  return index;
+}
+
 /// A part is known by its number, a file by its place. One from another computer is known by its name, where only one
 /// document has that.
 export function linkTarget(docs: readonly Doc[], { kind, number, path, ref }: Reference): Doc | null {
+  const { paths, names, numbers } = indexOf(docs);
   if (kind === 'part') {
-    const numbered = number ? docs.filter((doc) => doc.number && samePath(doc.number, number)) : [];
+    const numbered = (number && numbers.get(folded(number))) || [];
     return numbered.find((doc) => doc.kind !== 'assembly') ?? numbered[0] ?? null;
   }
-  const exact = path === null ? undefined : docs.find((doc) => samePath(doc.path, path));
-  if (exact) return exact;
-  const named = docs.filter((doc) => samePath(lastName(doc.path), lastName(ref)));
-  return named.length === 1 ? named[0] : null;
+  const exact = path === null ? undefined : paths.get(folded(path));
+  const named = names.get(folded(lastName(ref))) ?? [];
+  return exact ?? (named.length === 1 ? named[0] : null);
 }
 
 export const usesOf = (docs: readonly Doc[], { uses }: Doc): Use[] => uses.map((use) => ({ ...use, doc: linkTarget(docs, use) }));

@@ -23,6 +23,7 @@ const FOLDER = 'halvyn.vault';
 const SERVER = 'halvyn.documents';
 const SERVER_KEY = 'halvyn.documents.key';
 const MOST = 200; // files listed beside the documents
+const TOGETHER = 50; // files added in one change
 const OPENS = ['ifc', 'dwg', 'dxf'];
 
 let vault: Vault | null = null;
@@ -40,9 +41,10 @@ export async function openVault(app: HalvynContext): Promise<void> {
     const time = new Date(iso);
     return Number.isNaN(time.getTime()) ? iso : time.toLocaleString(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' });
   };
+  const answerOf = (status: number) => (status === 401 || status === 403 ? t('vault.cloud.signin') : status ? t('vault.cloud.err', { status }) : t('vault.cloud.away'));
   const failed = (reason: unknown) => {
     const { code, message } = reason as { code?: string; message?: string };
-    error.textContent = code === 'busy' ? t('vault.err.busy') : t('vault.err.read', { why: message ?? String(reason) });
+    error.textContent = reason instanceof CloudError ? answerOf(reason.status) : code === 'busy' ? t('vault.err.busy') : t('vault.err.read', { why: message ?? String(reason) });
   };
 
   const who = () => ({ user: user.value, machine: navigator.platform, indexer: indexLinks });
@@ -89,8 +91,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
           problem.textContent = found.length ? '' : t('vault.cloud.none');
           return found.length > 0;
         } catch (reason) {
-          const status = reason instanceof CloudError ? reason.status : 0;
-          problem.textContent = status === 401 || status === 403 ? t('vault.cloud.signin') : status ? t('vault.cloud.err', { status }) : t('vault.cloud.away');
+          problem.textContent = answerOf(reason instanceof CloudError ? reason.status : 0);
           return false;
         }
       },
@@ -138,15 +139,11 @@ export async function openVault(app: HalvynContext): Promise<void> {
     }
     await refresh();
   };
-  /// Before a file is written over: what the person has changed in it would be lost. Null when they think better of it.
-  const mayReplace = async (doc: Doc): Promise<'replace' | 'keep' | null> => {
-    if (!(await vault!.isModified(doc).catch(() => true))) return 'replace';
-    const answer = await ask(doc.path, t('vault.undo.ask'), [{ id: '', label: t('shell.cancel') }, { id: 'keep', label: t('vault.undo.keep') }, { id: 'replace', label: t('vault.undo.drop'), kind: 'danger' }]);
-    return answer === 'replace' || answer === 'keep' ? answer : null;
-  };
+  /// What the person has changed in the file since would be lost, so they are asked.
   const giveBack = async (doc: Doc) => {
-    const answer = await mayReplace(doc);
-    if (answer) await run((each) => each.undoCheckOut(doc.id, { revert: answer === 'replace' }));
+    const isModified = await vault!.isModified(doc).catch(() => true);
+    const answer = isModified && (await ask(doc.path, t('vault.undo.ask'), [{ id: '', label: t('shell.cancel') }, { id: 'keep', label: t('vault.undo.keep') }, { id: 'drop', label: t('vault.undo.drop'), kind: 'danger' }]));
+    if (!isModified || answer) await run((each) => each.undoCheckOut(doc.id, { revert: answer === 'drop' }));
   };
   const putBack = async (doc: Doc, rev: string) => {
     const sure = !(await vault!.isModified(doc).catch(() => true)) || (await ask(doc.path, t('vault.restore.ask', { rev }), [{ id: '', label: t('shell.cancel') }, { id: 'yes', label: t('vault.do.restore', { rev }), kind: 'danger' }]));
@@ -161,6 +158,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
 
   const button = (label: string, action: () => unknown, kind = '') => h('button', { type: 'button', class: `button small ${kind}`, onclick: () => void action() }, label);
 
+  const details = (doc: Doc) => openDocument(app, vault!, doc, { when, ...(doc.lock && vault!.isMine(doc.lock) && { putBack: (rev: string) => putBack(doc, rev) }) });
   const actions = (doc: Doc): MenuItem[] => {
     const { id, path, state, lock } = doc;
     const mine = !!lock && !!vault?.isMine(lock);
@@ -174,7 +172,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
       !lock && state === 'wip' && todo('submit', () => run((each) => each.submit(id))),
       state === 'review' && todo('approve', () => run((each) => each.approve(id))),
       state === 'review' && todo('reject', () => noted(path, t('vault.reason'), t('vault.do.reject'), (each, reason) => each.reject(id, reason))),
-      !lock && state === 'released' && todo('obsolete', () => run((each) => each.obsolete(id))),
+      !lock && state === 'released' && todo('obsolete', () => noted(path, t('vault.reason'), t('vault.do.obsolete'), (each, reason) => each.obsolete(id, reason))),
       !!lock && !mine && todo('break', () => noted(path, t('vault.reason'), t('vault.do.break'), (each, reason) => each.breakLock(id, reason))),
       OPENS.includes(doc.kind) && todo('open', () => show(doc), true),
       !!vault?.folder.remote && todo('copy', () => saveCopy(doc)),
@@ -183,8 +181,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
         const to = (await askLines({ title: path, lede: t('vault.path'), label: t('vault.path'), value: path, cancel: t('shell.cancel'), yes: t('vault.do.rename') })).trim();
         if (to && to !== path) await run((each) => each.rename(id, to));
       }),
-      ...(mine ? doc.revs.slice(0, -1).map(({ rev }): MenuItem => ({ label: t('vault.do.restore', { rev }), action: () => putBack(doc, rev) })).slice(-5) : []),
-      todo('details', () => openDocument(app, vault!, doc, when)),
+      todo('details', () => details(doc)),
     ];
     return list.filter((item) => item !== false);
   };
@@ -227,7 +224,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
     return h(
       'tr',
       null,
-      h('td', { title: doc.path }, h('button', { type: 'button', class: 'button small quiet', 'data-tip': t('vault.do.details'), onclick: () => openDocument(app, vault!, doc, when) }, doc.path)),
+      h('td', { title: doc.path }, h('button', { type: 'button', class: 'button small quiet', 'data-tip': t('vault.do.details'), onclick: () => details(doc) }, doc.path)),
       h('td', null, doc.rev),
       h('td', null, t(`vault.state.${doc.state}`), hint && h('span', { class: 'muted' }, ` · ${t(hint)}`)),
       h('td', null, doc.lock ? lockText(doc.lock) : ''),
@@ -246,19 +243,18 @@ export async function openVault(app: HalvynContext): Promise<void> {
     const adding = h('span', { class: 'muted', role: 'status' });
     const addAll = () =>
       run(async (each) => {
-        let refused: Result<object> = { ok: true };
-        for (const [done, path] of all.entries()) {
-          if (!dialog.element.open) break;
-          adding.textContent = t('vault.adding', { n: done + 1, all: all.length });
-          const result = await each.add(path);
-          if (!result.ok) refused = result;
+        let last: Result<object> = { ok: true };
+        // others get their turn between
+        for (let done = 0; done < all.length && last.ok && dialog.element.open; done += TOGETHER) {
+          adding.textContent = t('vault.adding', { n: done, all: all.length });
+          last = await each.addAll(all.slice(done, done + TOGETHER));
         }
-        return refused;
+        return last;
       });
     body.replaceChildren(
       place,
       ...(vault.folder.exclusive ? [] : [h('p', { class: 'muted' }, t('vault.besteffort'))]),
-      ...(problems.length ? [h('p', { class: 'live-problem' }, t('vault.problems', { n: problems.length }))] : []),
+      ...(problems.length ? [h('p', { class: 'live-problem' }, t('vault.problems', { n: problems.length, lines: problems.slice(0, 10).map(({ line }) => line).join(', ') }))] : []),
       docs.length
         ? h('table', { class: 'table' }, h('thead', null, h('tr', null, ['doc', 'rev', 'state', 'lock'].map((name) => h('th', null, t(`vault.col.${name}`))), h('th'))), h('tbody', null, docs.map(rowOf)))
         : h('p', { class: 'muted' }, t('vault.empty')),

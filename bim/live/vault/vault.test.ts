@@ -195,7 +195,7 @@ describe('what documents refer to', () => {
     files = new Map(Object.entries(documents));
     const anna = vault('Anna');
     await anna.init('Office');
-    for (const path of Object.keys(documents)) await anna.add(path);
+    expect(await anna.addAll([...Object.keys(documents), 'gone.txt'])).toMatchObject({ ok: true, refused: ['missing_file'] });
     return { anna, idOf: (path: string) => anna.docs.find((doc) => doc.path === path)!.id };
   }
 

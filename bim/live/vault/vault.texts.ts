@@ -9,7 +9,7 @@ export default texts({
   'vault.new': '{folder} is an ordinary folder. Documents in it can be checked out once you start a vault here; the files stay where they are.',
   'vault.start': 'Start a vault here',
   'vault.besteffort': 'In a browser, two people who check out a document in the same second may both get it. The window of “npm start” makes sure that they don’t.',
-  'vault.problems': { one: 'One entry of the log can’t be read.', other: '{n} entries of the log can’t be read.' },
+  'vault.problems': { one: 'One entry of the log can’t be read, in line {lines}.', other: '{n} entries of the log can’t be read, in lines {lines}.' },
   'vault.empty': 'No document yet. Add some from the list below.',
 
   'vault.cloud': 'Folders of a server',

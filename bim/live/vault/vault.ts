@@ -4,7 +4,7 @@
 
 import { sha256 } from '../../../base/sha256';
 import type { VaultFolder } from './folder';
-import { applyEvent, cleanNumber, cleanSettings, cleanUses, type Doc, docPath, emptyState, kindOf, type Lock, type Problem, type Reference, readSnapshot, replay, samePath, type Settings, snapshotText, VAULT_DIR, type VaultEvent, type VaultState } from './log';
+import { applyEvent, cleanNumber, cleanSettings, cleanUses, type Doc, docPath, emptyState, folded, kindOf, type Lock, type Problem, type Reference, readSnapshot, replay, samePath, type Settings, snapshotText, VAULT_DIR, type VaultEvent, type VaultState } from './log';
 import { firstRevision, isWork, letterOf, nextLetter, nextWork } from './revisions';
 
 const LOG = `${VAULT_DIR}/events.log`;
@@ -47,6 +47,7 @@ export interface Scan {
 interface Done<T> {
   type: string;
   event?: object;
+  events?: readonly object[]; // several of one kind, or none
   after?: () => Promise<unknown>;
   result: T;
 }
@@ -195,19 +196,21 @@ export class Vault {
       await this.load();
       const done = await work();
       if ('ok' in done) return done;
-      const event: VaultEvent = { v: 1, seq: this.state.seq + 1, type: done.type, at: new Date(this.now()).toISOString(), user: this.user, machine: this.machine, ...done.event };
+      const about = { type: done.type, at: new Date(this.now()).toISOString(), user: this.user, machine: this.machine };
+      const events = (done.events ?? [done.event]).map((event, i): VaultEvent => ({ v: 1, seq: this.state.seq + 1 + i, ...about, ...event }));
+      if (!events.length) return { ok: true, ...done.result };
       if (!(await this.holdsMutex())) throw isBusy();
       // what a crash has torn off must not swallow the next event
       const torn = this.log.length > 0 && this.log.at(-1) !== 10;
-      const line = encode(`${torn ? '\n' : ''}${JSON.stringify(event)}\n`);
+      const line = encode((torn ? '\n' : '') + events.map((event) => `${JSON.stringify(event)}\n`).join(''));
       const log = new Uint8Array(this.log.length + line.length);
       log.set(this.log);
       log.set(line, this.log.length);
       // who slept so long that others took the folder over finds a log that has gone on
       await this.folder.write(LOG, log, this.stamp).catch((error: unknown) => Promise.reject((error as { code?: string }).code === 'changed' ? isBusy() : error));
       this.log = log;
-      applyEvent(this.state, event);
-      this.state.seq = event.seq;
+      for (const event of events) applyEvent(this.state, event);
+      this.state.seq += events.length;
       await done.after?.();
       await this.folder.write(SNAPSHOT, encode(snapshotText(this.state, log.length)));
       return { ok: true, ...done.result };
@@ -261,20 +264,38 @@ export class Vault {
     return this.change(async () => (this.state.seq ? refuse('exists') : { type: 'init', event: { name: cut(name, 120), settings: cleanSettings(settings) }, result: {} }));
   }
 
-  add(path: string, note = ''): Promise<Result<{ id: string; rev: string }>> {
+  async add(path: string, note = ''): Promise<Result<{ id: string; rev: string }>> {
+    const done = await this.addAll([path], note);
+    if (!done.ok) return done;
+    const [made] = done.added;
+    return made ? { ok: true, ...made } : refuse(done.refused[0]);
+  }
+
+  /// Adds files in one change, which many of them need: each change writes the whole log.
+  addAll(paths: readonly string[], note = ''): Promise<Result<{ added: { id: string; rev: string }[]; refused: Code[] }>> {
     return this.change(async () => {
-      let clean: string;
-      try {
-        clean = docPath(path);
-      } catch {
-        return refuse('outside');
+      const taken = new Set(this.docs.map((doc) => folded(doc.path)));
+      const refused: Code[] = [];
+      const events: ({ id: string; rev: string } & Record<string, unknown>)[] = [];
+      for (const path of paths) {
+        let clean: string;
+        try {
+          clean = docPath(path);
+        } catch {
+          refused.push('outside');
+          continue;
+        }
+        const bytes = taken.has(folded(clean)) ? undefined : await this.folder.read(clean);
+        if (!bytes) {
+          refused.push(bytes === undefined ? 'exists' : 'missing_file');
+          continue;
+        }
+        taken.add(folded(clean));
+        const id = randomHex(8);
+        const rev = firstRevision(this.state.settings.revSkip);
+        events.push({ id, path: clean, kind: kindOf(clean), rev, sha: await this.keepCopy(id, bytes), size: bytes.length, uses: [], ...(await this.links(clean, bytes)), note: cut(note) });
       }
-      if (this.docs.some((doc) => samePath(doc.path, clean))) return refuse('exists');
-      const bytes = await this.folder.read(clean);
-      if (!bytes) return refuse('missing_file');
-      const id = randomHex(8);
-      const rev = firstRevision(this.state.settings.revSkip);
-      return { type: 'add', event: { id, path: clean, kind: kindOf(clean), rev, sha: await this.keepCopy(id, bytes), size: bytes.length, uses: [], ...(await this.links(clean, bytes)), note: cut(note) }, result: { id, rev } };
+      return { type: 'add', events, result: { added: events.map(({ id, rev }) => ({ id, rev })), refused } };
     });
   }
 
@@ -445,8 +466,10 @@ export class Vault {
       }
     };
     await walk('', 0);
-    const scan: Scan = { untracked: seen.filter((path) => !this.docs.some((doc) => samePath(doc.path, path))).sort(), missing: [], modified: [] };
-    for (const doc of this.docs) {
+    const { docs } = this;
+    const tracked = new Set(docs.map(({ path }) => folded(path)));
+    const scan: Scan = { untracked: seen.filter((path) => !tracked.has(folded(path))).sort(), missing: [], modified: [] };
+    for (const doc of docs) {
       // asked for itself: it may lie deeper than the walk goes
       const sha = await this.shaOf(doc.path);
       if (!sha) scan.missing.push(doc.id);
