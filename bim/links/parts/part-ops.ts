@@ -79,6 +79,20 @@ export function solidItem(w: ModelWriter, form: Exclude<BodyForm, { as: 'mesh' }
   return { type: 'CSG', item };
 }
 
+/// The surface style of the first item that has one; it may lie on what an item is made of.
+function styleOf(w: ModelWriter, items: readonly number[], depth = 0): number | undefined {
+  for (const item of items) {
+    const [styled] = w.styledOf(item);
+    const [given] = styled === undefined ? [] : w.read.refs(w.read.a(styled, 'Styles'));
+    if (given !== undefined) return w.file.type(given) === 'IFCPRESENTATIONSTYLEASSIGNMENT' ? w.read.refs(w.read.a(given, 'Styles'))[0] : given;
+    const source = w.file.type(item) === 'IFCMAPPEDITEM' ? w.read.r(w.read.r(item, 'MappingSource'), 'MappedRepresentation') : undefined;
+    const below = source === undefined ? [w.read.r(item, 'FirstOperand')].filter((each) => each !== undefined) : w.read.refs(w.read.a(source, 'Items'));
+    const found = depth < 8 && below.length ? styleOf(w, below, depth + 1) : undefined;
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
 export interface PartOrigin {
   link: string;
   rev: number;
@@ -92,8 +106,12 @@ export const replaceBodyOp = (guid: string, mesh: Mesh, { link, rev, app }: Part
     if (id === undefined) refuse('partlink.err.gone');
     const solid = form.as === 'mesh' ? null : solidItem(w, form);
     const body = solid ? { type: solid.type, items: [solid.item] } : w.bodyItems({ type: 'mesh', positions: [...mesh.positions], indices: [...mesh.indices] });
-    // axes and symbols stay
-    const others = w.read.refs(w.read.a(w.read.r(id, 'Representation'), 'Representations')).filter((each) => w.read.str(w.read.a(each, 'RepresentationIdentifier')) !== 'Body');
+    const style = styleOf(w, w.bodyItemsOf(id));
+    if (style !== undefined) for (const item of body.items) w.styleItem(item, style);
+    // axes and symbols stay; some programs give the body no name
+    const shapes = w.read.refs(w.read.a(w.read.r(id, 'Representation'), 'Representations'));
+    const isBody = (each: number) => w.read.str(w.read.a(each, 'RepresentationIdentifier'))?.toLowerCase() === 'body';
+    const others = shapes.some(isBody) ? shapes.filter((each) => !isBody(each)) : [];
     w.setShape(id, [...others, w.rep('body', 'Body', body.type, body.items)]);
     // a wall that is drawn by its lengths and heights would get its old shape again: from now on it has one of its own
     dropSet(w, id, WALL_PSET);

@@ -37,6 +37,7 @@ export function createParts(app: HalvynContext): Parts {
   let changed = 0;
 
   const sendElement = async (entry: ModelEntry, id: number, target = TARGETS[0]) => {
+    if (entry.link) return app.status(t('partlink.err.linked', { file: entry.name }), true);
     const w = writerOf(entry);
     const cls = entry.model.classOf.get(id) ?? '';
     if (!mayLink(w, id)) return app.status(t('partlink.err.notlinkable', { cls }), true);

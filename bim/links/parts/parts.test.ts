@@ -49,6 +49,7 @@ test('an exact shape is written as it came, in the units of the file', async () 
   expect(text).toMatch(/IFCBOOLEANRESULT\(\.DIFFERENCE\.,#\d+,#\d+\)/);
   expect(text).toMatch(/IFCCIRCLEPROFILEDEF\(\.AREA\.,\$,#\d+,0\.05\)/);
   expect(text).toMatch(/IFCSHAPEREPRESENTATION\(#\d+,'Body','CSG',/);
+  expect(text).toMatch(/IFCSTYLEDITEM\(#\d+,\(#38\),\$\)/); // its colour
   const { volume } = meshStats(meshOfElement(w(), 30));
   const round = Math.PI * 50 ** 2;
   expect(Math.abs(volume / 3000 - (4000 * 200 - round)) / round).toBeLessThan(0.05);
@@ -61,6 +62,14 @@ test.each([
 ])('%s is written as %s', async (_, solid, as) => {
   const { w } = await model();
   expect(bodyForm({ solid, mesh: meshOfElement(w(), 30) }).as).toBe(as);
+});
+
+test('an element whose body has no name does not keep its old one', async () => {
+  const { api, mid } = await openIfc(HOUSE.replace("IFCSHAPEREPRESENTATION(#3,'Body','SweptSolid',(#31))", "IFCSHAPEREPRESENTATION(#3,$,'SweptSolid',(#31))"));
+  const w = () => new ModelWriter(W, api, mid);
+  const higher = box(meshOfElement(w(), 35), 2);
+  replaceBodyOp(guid('wallB'), higher, { link: 'a', rev: 1, app: 'Wexlan' }, bodyForm({ solid: null, mesh: higher }))({ W, api, mid });
+  expect(builtAsSent(w(), guid('wallB'), higher)).toBe(true);
 });
 
 test.each([[1, true], [1.0001, true], [1.006, false]])('an element that is %s times as high as what was sent: %s', async (k, same) => {
