@@ -110,7 +110,7 @@ export const ribbonPlan: RibbonPlan[] = [
         order: ['section.place*', 'elevation.place*', 'view.callout', 'drafting.view', 'view.crop', 'view.fit', 'plan.fit', 'view.four', 'plan.up', 'plan.down', 'view.parent'],
       },
       { id: 'section', label: 'ribbon.section', tools: [] },
-      { id: 'walk', label: 'ribbon.walk', tools: [], order: ['view.walk*', 'view.headset', 'views.save', 'views.tour', 'views.record'] },
+      { id: 'walk', label: 'ribbon.walk', tools: [], order: ['view.walk*', 'view.headset', 'view.ar', 'views.save', 'views.tour', 'views.record'] },
       { id: 'look', label: 'ribbon.look', tools: [], order: ['look.edges*', 'look.shaded', 'look.wireframe', 'look.soft', 'look.clay', 'look.ink', 'view.sun', 'view.explode', 'model.colors'] },
     ],
   },

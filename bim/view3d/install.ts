@@ -13,6 +13,7 @@ import { mountSun } from './look/sun-ui';
 import { FourViewports } from './panes/viewports-ui';
 import { mountSavedViews } from './saved/saved-ui';
 import { mountWalking } from './walk/walk-ui';
+import { mountRoomView } from './xr/ar-ui';
 import { mountHeadset } from './xr/xr-ui';
 
 const ICONS = iconNames('cube', 'box-model-2', 'cube-3d-sphere', 'shadow', 'sphere', 'pencil');
@@ -32,6 +33,7 @@ export function install(app: HalvynContext): Dispose {
   ST.measureTools = measuring;
   const walking = mountWalking(app);
   const headset = mountHeadset(app);
+  const inRoom = mountRoomView(app);
   const sun = mountSun(app);
   const four = new FourViewports(stage.view3d, () => viewer, t);
   viewer.onLookChange = () => ST.workspace?.refresh();
@@ -73,6 +75,7 @@ export function install(app: HalvynContext): Dispose {
     commands.add({ id: 'view.measure.area', label: 'view.measure.area', icon: 'ruler-measure-2', why: nothing, pressed: () => ST.meas?.mode === 'area', run: shown(() => measuring.measureOn('area')) }),
     commands.add({ id: 'view.walk', label: 'view.walk', icon: 'walk', why: none, pressed: () => !!ST.walking, run: shown(() => walking.walkOn()) }),
     commands.add({ id: 'view.headset', label: 'view.headset', icon: 'cardboards', why: none, pressed: () => !!ST.headset, run: shown(() => headset.toggle()) }),
+    commands.add({ id: 'view.ar', label: 'view.ar', icon: 'augmented-reality', why: () => none() || inRoom.why(), pressed: () => app.tool?.id === 'view.ar', run: shown(() => inRoom.open()) }),
     commands.add({ id: 'view.sun', label: 'view.sun', icon: 'sun', why: none, pressed: () => app.tool?.id === 'view.sun', run: shown(() => sun.open()) }),
     ribbon.add({ id: 'view.sun', group: 'look' }),
     commands.add({ id: 'view.four', label: 'view.four', icon: 'layout-grid', why: none, pressed: () => four.wanted === 'four', run: shown(() => four.set(four.wanted === 'four' ? 'single' : 'four')) }),
@@ -84,6 +87,7 @@ export function install(app: HalvynContext): Dispose {
     ribbon.add({ id: 'view.measure.area', group: 'measure' }),
     ribbon.add({ id: 'view.walk', group: 'walk', big: true }),
     ribbon.add({ id: 'view.headset', group: 'walk' }),
+    ribbon.add({ id: 'view.ar', group: 'walk' }),
     // what an undo took away is not selected any more
     app.on('edit', ({ entry }) => {
       const { selection } = ST.viewer;

@@ -8,7 +8,8 @@ import type { Vec } from './walks';
 /// Takes IFC coordinates into the viewer's space.
 export type ModelFrame = Matrix4;
 
-const UPRIGHT = new Matrix4().set(1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1);
+/// From IFC axes, Z up, to those of a scene, Y up.
+export const UPRIGHT: Readonly<Matrix4> = new Matrix4().set(1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1);
 
 export function modelFrame(viewer: Pick<Viewer3D, 'modelMatrix'>, { ifc, mi }: ModelEntry): ModelFrame {
   const placed = viewer.modelMatrix(mi);
