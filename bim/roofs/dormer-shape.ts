@@ -5,7 +5,7 @@ import { add, anticlockwise, inPolygon, mix, mul, type Point } from '../../base/
 import type { Cell, Height } from '../walls/shapes/cell-mesh';
 import { faceHeight } from './roof-geometry';
 import { depthOf } from './roof-solid';
-import type { PlacedRoof } from './roofs';
+import type { Carrying } from './roofs-of-others';
 
 export const DORMER_KINDS = ['gable', 'shed'] as const;
 
@@ -39,7 +39,7 @@ const JAMB = 120; // mm between a window and the sides
 const slopeOf = (degrees: number): number => Math.tan((degrees * Math.PI) / 180);
 
 /// The shape, or the text key of what is wrong.
-export function dormerShape(placed: Pick<PlacedRoof, 'plan' | 'plate' | 'roof'>, dormer: DormerSpec): DormerShape | { error: string } {
+export function dormerShape(placed: Pick<Carrying, 'plan' | 'plate' | 'roof'>, dormer: DormerSpec): DormerShape | { error: string } {
   const { plan, plate, roof } = placed;
   const { kind, at, width, height, pitch, overhang, wall } = dormer;
   const face = plan.pieces.find(({ poly }) => inPolygon(poly, at));

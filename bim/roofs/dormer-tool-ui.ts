@@ -12,15 +12,15 @@ import { rowsOf } from '../plan/tools/rows-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
 import { DORMER_KINDS, dormerShape, type DormerShape, type DormerSpec } from './dormer-shape';
 import { changeDormer, DORMER_DEFAULTS, DORMER_PSET, placeDormer, readDormers, removeDormers, usualPitch, type Dormer, type DormerChanges } from './dormers';
-import { roofsHere, spotGrip } from './roofs-here-ui';
-import type { PlacedRoof } from './roofs';
+import { carryingHere, spotGrip } from './roofs-here-ui';
+import type { Carrying } from './roofs-of-others';
 
 const [dormerIcon] = iconNames('dormer');
 
-type Found = { placed: PlacedRoof; shape: DormerShape } | { error: string };
+type Found = { placed: Carrying; shape: DormerShape } | { error: string };
 
 /// The roof under a point with the dormer's shape on it, or why it has none.
-function shapeAt(roofs: readonly PlacedRoof[], dormer: DormerSpec): Found {
+function shapeAt(roofs: readonly Carrying[], dormer: DormerSpec): Found {
   let error = 'comforts.dm.nohere';
   for (const placed of roofs) {
     const shape = dormerShape(placed, dormer);
@@ -47,7 +47,7 @@ function showShape(overlay: OverlayRecord, found: Found, at: Point, { t, units }
 export function dormerTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
   const settings = { ...DORMER_DEFAULTS };
-  const roofs = roofsHere(kit);
+  const roofs = carryingHere(kit);
   const options = createOptions(kit, () => {
     const { choice, length, number, flag } = fieldsOf(settings);
     const kind = choice('kind', t('comforts.dm.kind'), DORMER_KINDS.map((each) => [each, t(`comforts.dm.${each}`)]));
@@ -85,7 +85,7 @@ export function dormerTool(kit: () => DrawKit): DrawExtension {
 export const dormersHere = (kit: () => DrawKit) => reading(kit, (w) => readDormers(w), []);
 
 export function dormerPicture(kit: () => DrawKit, dormers: () => readonly Dormer[]): DrawExtension {
-  const roofs = roofsHere(kit);
+  const roofs = carryingHere(kit);
   const hostOf = ({ roof }: Dormer) => roofs().filter(({ roof: { guid } }) => guid === roof);
   const mine = (key: number) => dormers().find(({ id, parts }) => [id, ...parts].includes(key - kit().kb));
   const held = () => {

@@ -7,10 +7,12 @@ import { Geometry } from '../ifc/geometry/products';
 import { changeDerived, removeDerived } from '../spaces/derived-ops';
 import { drawWalls, removeWalls } from '../walls/wall-ops';
 import { readWalls } from '../walls/wall-model';
-import type { Operation, OpResult } from '../write/operation';
+import { addElement } from '../write/elements';
+import { op, type Operation, type OpResult } from '../write/operation';
 import { guid, savedText } from '../write/sample-model';
-import { changeDormer, placeDormer, readDormers } from './dormers';
+import { changeDormer, placeDormer, readDormers, syncDormers } from './dormers';
 import { changeGutters, guttersOf, readGutterElements, saveGuttersWithType } from './gutter-elements';
+import { placeRoofWindow, syncRoofWindows } from './roof-windows';
 import { placeRoof, readRoofs } from './roofs';
 
 beforeAll(async () => setBooleanKernel(await loadBooleanKernel()));
@@ -58,6 +60,46 @@ test('a dormer cuts its roof, follows it, and stays while the walls are open', a
   run(removeDerived([roof().guid]));
   expect(readDormers(w())).toEqual([]);
   expect(w().index.ofType('IFCOPENINGELEMENT')).toEqual([]);
+});
+
+test('a dormer and a window stand on a roof of another program, whose slabs lean in axes of their own', async () => {
+  const own = await openBuilding([0, 3000]);
+  const run = <R extends OpResult>(operation: Operation<R>) => own.editor.modelChange(operation, { label: 'x' });
+  const tilt = (40 * Math.PI) / 180;
+  run(op((w) => {
+    const storey = w.byGuid(guid('level1'))!;
+    // two sides of 250 mm that meet over y = 3500
+    const ids = [-1, 1].map((side) => {
+      const id = addElement(w, { className: 'IFCSLAB', storey, name: 'Side', predefined: 'ROOF' }).id;
+      const at = w.axisFrame([side < 0 ? 0 : 10_000, 3500 + side * 4000, 0], [0, side * Math.sin(tilt), Math.cos(tilt)], [-side, 0, 0]);
+      w.write({ ...w.touch(id), ObjectPlacement: w.H(w.make('IFCLOCALPLACEMENT', w.H(w.read.r(storey, 'ObjectPlacement')!), w.H(at))) });
+      const long = 4000 / Math.cos(tilt);
+      w.setShape(id, [w.rep('body', 'Body', 'SweptSolid', [w.extrude(w.profile([[0, 0], [10_000, 0], [10_000, long], [0, long]]), 0, 250)])]);
+      return id;
+    });
+    return { id: null, ids };
+  }));
+  const volumeOf = (id: number) => {
+    const geo = new Geometry(own.editor.api.file(own.editor.mid!));
+    return geo.pieces(id).reduce((sum, piece) => sum + geo.mesh(piece.geomId)!.volume, 0) / 1e9;
+  };
+  const { w } = own;
+  const [south, north] = w().index.ofType('IFCSLAB');
+  const whole = volumeOf(south);
+  run(placeDormer({ roof: w().guidOf(south)!, at: [5000, 600] }));
+  const [dormer] = readDormers(w());
+  // a hole as wide as the dormer, from its front to where its roof meets the side
+  const cut = whole - volumeOf(south);
+  expect(cut).toBeGreaterThan(0.5);
+  expect(cut).toBeLessThan(1.6 * 3 * 0.25 / Math.cos(tilt));
+  expect(volumeOf(north)).toBeCloseTo(whole, 6);
+  for (const id of dormer.parts) expect(volumeOf(id)).toBeGreaterThan(0);
+
+  run(placeRoofWindow({ roof: w().guidOf(south)!, at: [2000, 1500] }));
+  expect(volumeOf(south)).toBeLessThan(whole - cut - 0.1);
+  // what follows a change finds nothing to do
+  expect(own.w().run((each) => ({ id: syncDormers(each) + syncRoofWindows(each) })).id).toBe(0);
+  expect(() => run(placeDormer({ roof: w().guidOf(south)!, at: [5000, 3000] }))).toThrow('comforts.err.dormerhigh');
 });
 
 test('gutters hang on the eaves and go with the roof', async () => {

@@ -5,6 +5,7 @@ import { along, cross, left, sub, unit, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { readLevels, type Level } from '../model/levels';
+import { apply, applyDir, I4, invert, mul, type Matrix } from '../ifc/geometry/math';
 import { pinGuard } from '../model/pins';
 import { planMap } from '../model/storey-frames';
 import { hanging } from '../walls/regen';
@@ -15,10 +16,10 @@ import { cellMesh } from '../walls/shapes/cell-mesh';
 import { addElement, addPart, elementsOf, partsOf, voidElement } from '../write/elements';
 import { op, type OpResult, type Operation } from '../write/operation';
 import { choice, fieldRows, flag, identifier, inUse, length, ownSet, readFields, real, shapeKey, size } from '../write/own-sets';
-import type { ModelWriter, Point3 } from '../write/writer';
+import { scaleT, type ModelWriter, type Point3 } from '../write/writer';
 import { dormerShape, dormerWindow, type DormerShape, type DormerSpec } from './dormer-shape';
 import { roofsOf } from './roof-windows';
-import type { PlacedRoof } from './roofs';
+import type { Carrying } from './roofs-of-others';
 
 export const DORMER_PSET = 'Orvane_Dormer';
 const CUT_PSET = 'Orvane_DormerCut';
@@ -78,20 +79,20 @@ export function readDormers(w: ModelWriter): Dormer[] {
 type Roofs = ReturnType<typeof roofsOf>;
 
 /// A dormer's shape on its roof as that stands now. It refuses what has no place there.
-function shapeOn(roofs: Roofs, roof: string, dormer: DormerSpec): { shape: DormerShape; placed: PlacedRoof } {
+function shapeOn(roofs: Roofs, roof: string, dormer: DormerSpec): { shape: DormerShape; placed: Carrying } {
   const placed = roofs(roof)?.placed ?? refuse('comforts.err.dormerroof');
   const shape = dormerShape(placed, dormer);
   return 'error' in shape ? refuse(shape.error) : { shape, placed };
 }
 
 /// How far a place lies inwards from an edge of the outline.
-function insetAt({ outline: { poly } }: PlacedRoof, edge: number, p: Point): number {
+function insetAt({ outline: { poly } }: Carrying, edge: number, p: Point): number {
   const [a, b] = [poly[edge], poly[(edge + 1) % poly.length]];
   return cross(unit(sub(b, a)) ?? [1, 0], sub(p, a));
 }
 
 /// Where a dormer stands now: as far behind the wall under its eaves as it did, also when that wall has moved.
-function behindEdge(placed: PlacedRoof, { at, edge, inset }: Dormer): Point {
+function behindEdge(placed: Carrying, { at, edge, inset }: Dormer): Point {
   const i = edge ? placed.keys.indexOf(edge) : -1;
   if (i < 0 || inset === undefined || inset === null) return at;
   const { poly } = placed.outline;
@@ -161,7 +162,7 @@ function writeDormer(w: ModelWriter, given: Dormer, roofs: Roofs, levels: readon
   }
   cutRoof(w, dormer, found.roof.id, shape, roof.positions.map(([, , height]) => height + rise), map);
   const edge = found.placed.keys[shape.edge];
-  w.upsertPset(dormer.id, DORMER_PSET, rowsFor(w, { at: dormer.at, key, face: shape.edge, edge, inset: insetAt(found.placed, shape.edge, dormer.at) }));
+  w.upsertPset(dormer.id, DORMER_PSET, rowsFor(w, { at: dormer.at, key, face: shape.edge, ...(edge && { edge, inset: insetAt(found.placed, shape.edge, dormer.at) }) }));
   return { made: true };
 }
 
@@ -173,8 +174,19 @@ function cutRoof(w: ModelWriter, { guid }: Dormer, roof: number, { cut, depth }:
   if (known !== undefined && !stays) w.dropProduct([known]);
   const id = stays ? known : voidElement(w, roof, { name: t('comforts.dormer') });
   const [low, high] = [Math.min(...heights) - 2 * depth - 2000, Math.max(...heights) + REACH];
-  w.setShape(id, [w.rep('body', 'Body', 'SweptSolid', [w.extrude(w.profile(cut.map(map)), low, high - low)])]);
+  // roofs of other programs stand, and lean, in axes of their own
+  const own = inOwnAxes(w, roof);
+  const solid = own ? w.extrudeAt(w.profile(cut.map(map)), w.axisFrame(apply(own, 0, 0, low), applyDir(own, [0, 0, 1]), applyDir(own, [1, 0, 0])), high - low) : w.extrude(w.profile(cut.map(map)), low, high - low);
+  w.setShape(id, [w.rep('body', 'Body', 'SweptSolid', [solid])]);
   if (!stays) w.upsertPset(id, CUT_PSET, [['Dormer', 'IFCIDENTIFIER', guid]]);
+}
+
+/// From the plan of a roof's storey into the roof's own axes, in millimetres; null where they are the same.
+function inOwnAxes(w: ModelWriter, roof: number): Matrix | null {
+  const own = scaleT(w.read.placement(w.read.r(roof, 'ObjectPlacement')), w.unitMm);
+  const storey = w.storeyOf(roof);
+  const matrix = storey === null ? null : mul(invert(own) ?? I4, w.storeyWorld(storey));
+  return matrix?.every((value, i) => Math.abs(value - I4[i]) < 1e-6) ? null : matrix;
 }
 
 /// The cuts of all dormers, with whose they are.

@@ -9,7 +9,7 @@ import { dormerPicture, dormerSection, dormersHere, dormerTool } from './dormer-
 import { gutterPicture, gutterSection, guttersHere, gutterTool } from './gutter-tool-ui';
 import { planesHere, roofPlanePicture, roofPlaneSection, roofPlaneTool } from './roof-plane-tool-ui';
 import { roofPicture, roofTool } from './roof-tool-ui';
-import { roofWindowSection, roofWindowTool } from './roof-window-tool';
+import { roofWindowSection, roofWindowTool } from './roof-window-tool-ui';
 import { readRoofs } from './roofs';
 
 export function install(app: HalvynContext): Dispose | void {

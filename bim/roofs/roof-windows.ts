@@ -9,7 +9,8 @@ import { predefinedType } from '../write/elements';
 import { readLevels, type Level } from '../model/levels';
 import { fieldRows, identifier, inUse, length, ownSet, readFields, shapeKey, size } from '../write/own-sets';
 import { faceHeight, type RoofFace } from './roof-geometry';
-import { placedRoof, readRoofs, type PlacedRoof, type Roof } from './roofs';
+import { placedRoof, readRoofs, type PlacedRoof } from './roofs';
+import { isOtherRoof, placedOther, type Carrying } from './roofs-of-others';
 import { loopReader } from '../walls/loops/storey-loops';
 import { planMap } from '../model/storey-frames';
 import { pinGuard } from '../model/pins';
@@ -91,15 +92,21 @@ export function roofWindowGeometry(placed: Pick<PlacedRoof, 'plan' | 'plate'>, {
 }
 
 /// Roofs with their plans, read once in a run.
-export function roofsOf(w: ModelWriter, levels: readonly Level[] = readLevels(w)): (guid: string) => { roof: Roof; placed: PlacedRoof | null } | null {
+export function roofsOf(w: ModelWriter, levels: readonly Level[] = readLevels(w)): (guid: string) => { roof: Carrying['roof']; placed: Carrying | null } | null {
   const roofs = readRoofs(w);
   const loopsOf = loopReader(w, levels);
-  const known = new Map<string, PlacedRoof | null>();
-  return (guid) => {
+  const known = new Map<string, { roof: Carrying['roof']; placed: Carrying | null } | null>();
+  const find = (guid: string) => {
     const roof = roofs.find((each) => each.guid === guid);
-    if (!roof) return null;
-    if (!known.has(guid)) known.set(guid, placedRoof(roof, levels, loopsOf));
-    return { roof, placed: known.get(guid)! };
+    if (roof) return { roof, placed: placedRoof(roof, levels, loopsOf) };
+    const id = w.byGuid(guid);
+    if (id === null || !isOtherRoof(w, id)) return null;
+    const placed = placedOther(w, id, levels);
+    return { roof: placed?.roof ?? { id, guid, storey: w.storeyOf(id), thickness: 0 }, placed };
+  };
+  return (guid) => {
+    if (!known.has(guid)) known.set(guid, find(guid));
+    return known.get(guid)!;
   };
 }
 
@@ -169,7 +176,7 @@ export function writeRoofWindow(w: ModelWriter, window: RoofWindow, roofs = roof
   return { wrote: true };
 }
 
-function cutRoof(w: ModelWriter, roof: Roof, window: RoofWindow): number {
+function cutRoof(w: ModelWriter, roof: Carrying['roof'], window: RoofWindow): number {
   const guid = w.gid();
   const id = w.makeNamed('IFCOPENINGELEMENT', {
     GlobalId: guid,

@@ -3,21 +3,41 @@
 import { distance, type Point } from '../../base/plane';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
 import { reading } from '../plan/tools/reading-ui';
-import { roofsOf } from './roof-windows';
-import { readRoofs, type PlacedRoof } from './roofs';
+import { loopReader } from '../walls/loops/storey-loops';
+import { readLevels } from '../model/levels';
+import { placedRoof, readRoofs, type PlacedRoof } from './roofs';
+import { otherRoofs, placedOther, type Carrying } from './roofs-of-others';
 
 export const roofsHere = (kit: () => DrawKit) =>
   reading(
     kit,
     (w, level): PlacedRoof[] => {
-      const of = roofsOf(w);
-      return readRoofs(w).flatMap(({ guid, storey }) => {
-        const placed = of(guid)?.placed;
-        return placed && (storey === level || placed.wallsLv.id === level) ? [placed] : [];
+      const levels = readLevels(w);
+      const loopsOf = loopReader(w, levels);
+      return readRoofs(w).flatMap((roof) => {
+        const placed = placedRoof(roof, levels, loopsOf);
+        return placed && (roof.storey === level || placed.wallsLv.id === level) ? [placed] : [];
       });
     },
     [],
   );
+
+/// Those that dormers and windows can stand on: the ones of other programs, too.
+export const carryingHere = (kit: () => DrawKit) => {
+  const own = roofsHere(kit);
+  const others = reading(
+    kit,
+    (w, level): Carrying[] => {
+      const levels = readLevels(w);
+      return otherRoofs(w).flatMap((id) => {
+        const placed = placedOther(w, id, levels);
+        return placed && (placed.roof.storey === level || placed.wallsLv.id === level) ? [placed] : [];
+      });
+    },
+    [],
+  );
+  return (): Carrying[] => [...own(), ...others()];
+};
 
 const REACH = 9; // px
 

@@ -169,6 +169,13 @@ export class Geometry {
     return out;
   }
 
+  /// The product's body in the file's world as it would be without its openings.
+  uncut(pid: number): Mesh {
+    this.refresh();
+    const world = this.g.placement(this.g.r(pid, 'ObjectPlacement'));
+    return this.bodyItems(pid, false).reduce((all, piece) => all.append(this.own(piece), world), new Mesh());
+  }
+
   private draw(pid: number): GeoPiece[] {
     const { g } = this;
     const raw = this.bodyItems(pid, false);

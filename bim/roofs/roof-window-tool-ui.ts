@@ -4,12 +4,12 @@ import { mix, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../core/state';
-import { readRoofs, type PlacedRoof } from './roofs';
 import { lengthInput, optionField } from '../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { fmtLen, parseLen, unitMark } from '../core/units';
 import { openingTypeName, ROOF_WINDOW } from '../walls/openings/opening-types';
-import { changeRoofWindow, placeRoofWindow, readRoofWindows, removeRoofWindows, roofsOf, roofWindowGeometry, type RoofWindowPlace } from './roof-windows';
+import { changeRoofWindow, placeRoofWindow, readRoofWindows, removeRoofWindows, roofWindowGeometry, type RoofWindowPlace } from './roof-windows';
+import { carryingHere } from './roofs-here-ui';
 import { kindRows } from '../walls/tools/kind-rows';
 import { usualSizes } from '../walls/tools/usual-sizes';
 
@@ -19,28 +19,16 @@ const LEAST = 300; // mm
 export function roofWindowTool(kit: () => DrawKit): DrawExtension {
   const size = { width: ROOF_WINDOW.width, height: ROOF_WINDOW.height };
   const follow = usualSizes(size);
-  let roofs: { guid: string; placed: PlacedRoof }[] | null = null;
+  const roofs = carryingHere(kit);
   let at: Point | null = null;
   let options: HTMLElement | null = null;
 
-  const find = (): { guid: string; placed: PlacedRoof }[] => {
-    if (!roofs) {
-      const { writer, S } = kit();
-      const w = writer();
-      const of = roofsOf(w);
-      roofs = readRoofs(w).flatMap(({ guid, storey }) => {
-        const placed = of(guid)?.placed;
-        return placed && (storey === S.level || placed.wallsLv.id === S.level) ? [{ guid, placed }] : [];
-      });
-    }
-    return roofs;
-  };
   /// The roof under a point with the window's place on it, or why it has none.
   const roofHover = (p: Point): { guid: string; place: RoofWindowPlace } | { error: string } => {
     let error = 'roofwin.err.noface';
-    for (const { guid, placed } of find()) {
+    for (const placed of roofs()) {
       const place = roofWindowGeometry(placed, { ...size, at: p });
-      if (!('error' in place)) return { guid, place };
+      if (!('error' in place)) return { guid: placed.roof.guid, place };
       if (place.error !== 'roofwin.err.noface') error = place.error;
     }
     return { error };
@@ -61,13 +49,11 @@ export function roofWindowTool(kit: () => DrawKit): DrawExtension {
     tools: ['roofwindow'],
     face: () => ({ label: openingTypeName(ROOF_WINDOW), icon: windowIcon, options: options ?? fill(), hint: kit().t('roofwin.hint.place') }),
     toolChanged(name) {
-      roofs = null;
       at = null;
       if (name !== 'roofwindow') return;
       follow(kit().units);
       fill();
     },
-    refresh: () => void (roofs = null),
     move(p) {
       at = p;
       kit().redrawOverlay();
@@ -83,9 +69,8 @@ export function roofWindowTool(kit: () => DrawKit): DrawExtension {
       if (kit().S.kind === 'rcp') return;
       const windows = readRoofWindows(kit().writer());
       if (!windows.length) return;
-      roofs = null;
       for (const { id, guid, roof, ...window } of windows) {
-        const placed = find().find((each) => each.guid === roof)?.placed;
+        const placed = roofs().find((each) => each.roof.guid === roof);
         const place = placed && roofWindowGeometry(placed, window);
         if (!place || 'error' in place) continue;
         const { quad } = place;
@@ -101,8 +86,7 @@ export function roofWindowTool(kit: () => DrawKit): DrawExtension {
     remove: (items) => removeRoofWindows(items.map(({ guid }) => guid)),
     overlay(overlay) {
       if (kit().S.tool !== 'roofwindow' || !at) return;
-      for (const { placed } of find()) {
-        const { eave } = placed.plan;
+      for (const { plan: { eave } } of roofs()) {
         overlay.dashed.push(...eave.map((p, i) => [...p, ...eave[(i + 1) % eave.length]]));
       }
       const found = roofHover(at);
