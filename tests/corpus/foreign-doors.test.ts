@@ -4,6 +4,9 @@ import { expect, it } from 'vitest';
 import { IfcAPI } from '../../bim/ifc/api';
 import * as W from '../../bim/ifc/engine';
 import { boxCorners, readOpenings } from '../../bim/walls/openings/opening-records';
+import { typesOfOthers } from '../../bim/walls/openings/types-of-others';
+import { apply, invert } from '../../bim/ifc/geometry/math';
+import type { Opening } from '../../bim/walls/wall';
 import { updateOpening } from '../../bim/walls/openings/opening-writer';
 import { wallGeom } from '../../bim/walls/wall-geometry';
 import { readWalls } from '../../bim/walls/wall-model';
@@ -108,4 +111,44 @@ it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Arc
     stretched++;
   }
   expect(stretched).toBeGreaterThan(3);
+});
+
+it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Architecture.ifc'])('doors and windows of %s take the other types of their file, as those stand in their walls', async (name) => {
+  const api = await new IfcAPI().Init({ booleanKernel: false });
+  const mid = api.OpenModel(new Uint8Array(readFileSync(join(dataFolder, 'models', name))));
+  const writer = () => new ModelWriter(W, api, mid);
+  const all = () => readOpenings(writer(), null, readWalls(writer())).filter((each) => each.foreign);
+  /// Its body in its wall, in mm: how long, how far out on either side, and its foot and head over the sill.
+  const standing = ({ id, wallGuid, sill, face }: Opening) => {
+    const w = writer();
+    const wall = readWalls(w).find(({ guid }) => guid === wallGuid)!;
+    const back = invert(w.storeyWorld(wall.storey))!;
+    const corners = w.trianglesOf(id);
+    const points = Array.from({ length: corners.length / 3 }, (_, i) => apply(back, corners[i * 3], corners[i * 3 + 1], corners[i * 3 + 2]));
+    const g = wallGeom(wall);
+    const places = points.map(([x, y, z]) => ({ ...g.param([x, y]), z }));
+    const range = (values: number[], sign = 1) => [Math.min(...values.map((value) => value * sign)), Math.max(...values.map((value) => value * sign))];
+    const [from, to] = range(places.map(({ s }) => s));
+    return [to - from, ...range(places.map(({ off }) => off), face === 'left' ? 1 : -1), ...range(places.map(({ z }) => z - sill))];
+  };
+  let taken = 0;
+  for (const kind of ['door', 'window'] as const) {
+    for (const { guid, name: type } of typesOfOthers(writer(), kind)) {
+      const like = all().find((each) => each.typeName === type);
+      const one = all().find((each) => each.kind === kind && each.typeName !== type);
+      if (!like || !one) continue;
+      const wanted = standing(like);
+      try {
+        writer().run((w) => void updateOpening(w, one.guid, { otherType: guid }));
+      } catch {
+        continue; // no room there
+      }
+      const now = all().find((each) => each.guid === one.guid)!;
+      expect([now.typeName, now.width, now.height, now.sill]).toEqual([type, expect.closeTo(like.width, 0), expect.closeTo(like.height, 0), expect.closeTo(one.sill, 0)]);
+      expect(now.offset + now.width / 2).toBeCloseTo(one.offset + one.width / 2, 0);
+      standing(now).forEach((value, i) => expect(value).toBeCloseTo(wanted[i], 0));
+      taken++;
+    }
+  }
+  expect(taken).toBeGreaterThan(0);
 });

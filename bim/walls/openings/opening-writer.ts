@@ -25,6 +25,7 @@ import {
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES, type OpeningType } from './opening-types';
 import { solidItems } from './solids';
 import { openingTypeLine, operationAttributes, turnsLeft } from './type-lines';
+import { withOtherType } from './types-of-others';
 
 export interface OpeningSpec extends Pick<Opening, 'typeKey' | 'offset' | 'width' | 'height' | 'sill'> {
   wall: string; // GlobalId
@@ -45,6 +46,7 @@ export interface OpeningChanges extends Partial<Pick<Opening, 'offset' | 'face' 
   wall?: string; // another host's GlobalId
   style?: string | null;
   detail?: OpeningDetail | null; // merged into what it has
+  otherType?: string; // GlobalId of a type that another program made, for a door or window of one
 }
 
 /// Doors and windows that know their sizes: who knows their families says here what one is at its opening's size, and how
@@ -132,7 +134,13 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const old = readOpenings(w, null, [from]).find((each) => each.guid === guid) ?? refuse('model.err.noopening');
   pinGuard(w, old.id);
   const to = changes.wall && changes.wall !== from.guid ? wallOf(w, changes.wall) : from;
-  const { wall: _, style, detail, ...rest } = changes;
+  const { wall: _, style, detail, otherType, ...rest } = changes;
+  if (otherType) {
+    const { next, dress } = withOtherType(w, old, otherType);
+    checkSize(next, from);
+    resize(w, next, from, dress);
+    return { walls: [from.guid] };
+  }
   const next: Opening = { ...old, ...defined(rest), wall: to.id, wallGuid: to.guid, ...(style !== undefined && { style: style ?? '' }) };
   const type = openingType(next.typeKey) ?? fallback(next);
   const retyped = next.typeKey !== old.typeKey;
@@ -142,11 +150,7 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   const stretch = resized ? stretching(w, old.id, from, old) : null;
   if (stretch) {
     if (to !== from) moveToWall(w, next, to);
-    placeOpening(w, next.openingId, to, next);
-    writeCut(w, next.openingId, to, next, FILL_KIND);
-    stretch(to, next);
-    w.write({ ...w.touch(next.id), OverallHeight: w.round(w.u(next.height)), OverallWidth: w.round(w.u(next.width)) });
-    restateOpening(w, next);
+    resize(w, next, to, stretch);
     return { walls: [...new Set([from.guid, to.guid])] };
   }
   // a name that only said the type follows it; one that a person gave stays
@@ -162,6 +166,15 @@ export function updateOpening(w: ModelWriter, guid: string, changes: OpeningChan
   if (seat) seatIn(w, next.openingId, seat, to, next, { turned: false, across: false });
   else writeOpening(w, { id: next.id, opening: next.openingId }, next, to);
   return { walls: [...new Set([from.guid, to.guid])] };
+}
+
+/// Gives another program's door or window a new size; `shape` makes its body fit.
+function resize(w: ModelWriter, next: Opening, wall: Wall, shape: (to: Wall, next: Opening) => void): void {
+  placeOpening(w, next.openingId, wall, next);
+  writeCut(w, next.openingId, wall, next, FILL_KIND);
+  shape(wall, next);
+  w.write({ ...w.touch(next.id), OverallHeight: w.round(w.u(next.height)), OverallWidth: w.round(w.u(next.width)) });
+  restateOpening(w, next);
 }
 
 /// Whether a change asks for another shape than the one that another program made.

@@ -44,7 +44,8 @@ export function seatIn(w: ModelWriter, opening: number, seat: Matrix, wall: Wall
   anchor(w, opening, wall);
 }
 
-function seatAt(w: ModelWriter, id: number, seat: Matrix, wall: Wall, place: Place): void {
+/// Puts an opening, or what fills one, into a place.
+export function seatAt(w: ModelWriter, id: number, seat: Matrix, wall: Wall, place: Place): void {
   const next = mul(frameAt(w, wall, place), seat);
   const now = w.read.placement(placementOf(w, id));
   movePlaced(w, [id], mul(next, invert(now) ?? now));
