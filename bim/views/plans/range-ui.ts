@@ -17,6 +17,7 @@ import { normHand, VIEWPENS_PSET } from '../records/hands';
 import { cleanTurn, PLAN_DETAILS, type Detail, type PlanSettings, type PlanTurn } from '../records/plan-settings';
 import { cleanStairs, type StairSettings } from '../../stairs/stair-settings';
 import { effectiveView, setPlanView, UNCHANGED, type EffectiveView, type ViewSource } from '../records/plan-views';
+import { unchanged } from '../records/shown';
 import { readRows } from '../../write/rows';
 import { readUnderlay, underlayText } from './underlay';
 import { saveTemplate, type Template } from '../records/templates';
@@ -57,7 +58,7 @@ export function createRangeUi(app: HalvynContext, views: ProjectViews, run: Run)
     if (!level || !effective) return;
     const units = getDisplayUnits();
     const record = target.copy ? views.now.copies.find(({ id }) => id === target.copy)?.range : (target.kind === 'rcp' ? views.now.rcps : views.now.views).get(level.id);
-    const alone = effectiveView((record ?? UNCHANGED) as ViewSource, [], 0, target.kind); // without its template
+    const alone = effectiveView((record ?? unchanged(views.now, level.id, target.kind)) as ViewSource, [], 0, target.kind); // without its template
     const own = shownOf(alone);
     const byElement = own.display.byElement;
     let { turnBy, turnDeg } = own;

@@ -14,6 +14,7 @@ import { copyContent, dropContent } from './content';
 import { dropViewsIn, placeBesideIn, readFolders } from './folders';
 import { cleanPlanRange, type ViewSettings } from './plan-settings';
 import { checkSettings, readPlanViews } from './plan-views';
+import { roofCuts } from './roof-plans';
 import { cleanProjected, readProjected, type ProjectedSettings } from './projected';
 import { byName, line, readRows, recordOf, writeRows, type Stored } from '../../write/rows';
 import { shownPlan, shownProjected, type ViewRecords } from './shown';
@@ -122,15 +123,19 @@ export function baseOf(key: string, copies: readonly ViewCopy[], callouts: reado
 // Changes
 
 /// All that decides what the project's views show.
-export const readViewRecords = (w: ModelWriter, levels: readonly Level[] = readLevels(w)): ViewRecords => ({
-  levels,
-  views: readPlanViews(w, 'plan', levels),
-  rcps: readPlanViews(w, 'rcp', levels),
-  templates: readTemplates(w),
-  callouts: readCallouts(w),
-  copies: readCopies(w),
-  projected: readProjected(w),
-});
+export function readViewRecords(w: ModelWriter, levels: readonly Level[] = readLevels(w)): ViewRecords {
+  const cuts = roofCuts(w, levels);
+  return {
+    levels,
+    cuts,
+    views: readPlanViews(w, 'plan', levels, cuts),
+    rcps: readPlanViews(w, 'rcp', levels),
+    templates: readTemplates(w),
+    callouts: readCallouts(w),
+    copies: readCopies(w),
+    projected: readProjected(w),
+  };
+}
 
 /// The settings that a view shows now, as an own copy of it begins.
 function snapshotRange(w: ModelWriter, key: string): ViewSettings | ProjectedSettings | null {

@@ -23,22 +23,23 @@ export interface PlanView extends ViewSettings {
 export const PLANVIEW_PSET = 'Orvane_PlanView';
 export const PSET_OF: Record<PlanKind, string> = { plan: PLANVIEW_PSET, rcp: 'Orvane_CeilingPlanView' };
 
-/// By the level's line id, from the lowest level up. Levels without a record are not in it.
-export function readPlanViews(w: ModelWriter, kind: PlanKind = 'plan', levels: readonly Pick<Level, 'id' | 'guid'>[] = readLevels(w)): Map<number, PlanView> {
+/// By the level's line id, from the lowest level up. Levels without a record are not in it. `cuts` are the heights of those
+/// that say none.
+export function readPlanViews(w: ModelWriter, kind: PlanKind = 'plan', levels: readonly Pick<Level, 'id' | 'guid'>[] = readLevels(w), cuts?: ReadonlyMap<number, number>): Map<number, PlanView> {
   const views = new Map<number, PlanView>();
   for (const { id, guid } of levels) {
     const set = ownSet(w, id, PSET_OF[kind] ?? PLANVIEW_PSET);
-    if (set) views.set(id, { kind, level: guid, ...readSet(set, kind) });
+    if (set) views.set(id, { kind, level: guid, ...readSet(set, kind, cuts?.get(id)) });
   }
   return views;
 }
 
-function readSet(set: OwnSet, kind: PlanKind): ViewSettings {
+function readSet(set: OwnSet, kind: PlanKind, cut?: number): ViewSettings {
   const missing = rangeDefaults(kind);
   const names = (name: string) => set.text(name).split(',').map((each) => each.trim()).filter(Boolean);
   const yes = (name: string) => (set.has(name) ? set.yes(name) : undefined);
   return {
-    cut: set.length('Cut', missing.cut),
+    cut: set.length('Cut', cut ?? missing.cut),
     top: set.length('Top', 0),
     bottom: set.length('Bottom', 0),
     depth: set.length('Depth', missing.depth),

@@ -2,11 +2,11 @@
 /// was drawn on or copied from.
 
 import type { Level } from '../../model/levels';
-import { parseViewKey, splitKey } from '../keys';
+import { parseViewKey, splitKey, type PlanKind } from '../keys';
 import type { Callout } from './callouts';
 import type { ViewCopy } from './copies';
 import type { ViewSettings } from './plan-settings';
-import { effectiveView, type EffectiveView, type PlanView, UNCHANGED } from './plan-views';
+import { effectiveView, type EffectiveView, type PlanView, UNCHANGED, type ViewSource } from './plan-views';
 import { cleanProjected, type ProjectedSettings } from './projected';
 import type { Template } from './templates';
 
@@ -14,6 +14,7 @@ export interface ViewRecords {
   levels: readonly Level[];
   views: ReadonlyMap<number, PlanView>; // by the level's line id
   rcps: ReadonlyMap<number, PlanView>;
+  cuts?: ReadonlyMap<number, number>; // of plans that look at a roof from above
   templates: readonly Template[];
   callouts: readonly Callout[];
   copies: readonly ViewCopy[];
@@ -21,6 +22,9 @@ export interface ViewRecords {
 }
 
 const MOST_STEPS = 60;
+
+/// How a level's plan shows that has no record.
+export const unchanged = ({ cuts }: Pick<ViewRecords, 'cuts'>, level: number, kind: PlanKind): ViewSource => ({ ...UNCHANGED, ...(kind === 'plan' && cuts?.has(level) && { cut: cuts.get(level) }) });
 
 /// The settings of a plan, ceiling plan, callout or a copy of one; nothing for other views and broken chains.
 export function shownPlan(records: ViewRecords, key: string, step = 0): EffectiveView | null {
@@ -30,7 +34,7 @@ export function shownPlan(records: ViewRecords, key: string, step = 0): Effectiv
   if (view.kind !== 'callout') {
     const level = levels.find(({ guid }) => guid === view.ref);
     const own = level && (view.kind === 'rcp' ? records.rcps : records.views).get(level.id);
-    return level ? effectiveView(own ?? UNCHANGED, templates, level.height, view.kind) : null;
+    return level ? effectiveView(own ?? unchanged(records, level.id, view.kind), templates, level.height, view.kind) : null;
   }
   const copy = copies.find(({ id }) => id === view.ref);
   if (copy?.mode === 'own') {
