@@ -10,7 +10,6 @@ export default texts({
   'clash.nothing': 'There is nothing to compare: one side of the rule set has no elements in the open models.',
   'clash.remain': { '=0': 'No clash is left.', one: '{n} clash is left.', other: '{n} clashes are left.' },
   'clash.found': { '=0': 'No clashes.', one: '{n} clash.', other: '{n} clashes.' },
-  'clash.compare': '{newn} new, {active} known, {resolved} resolved, {approved} approved.',
   'clash.saved.restored': { one: '{n} clash from the last search, as the file keeps it.', other: '{n} clashes from the last search, as the file keeps them.' },
   'clash.save.toobig': 'These are too many clashes to keep in the file. Check fewer kinds of elements at a time.',
   'clash.save.foreign': 'The file holds clashes that this version can’t read. They stay as they are, and nothing was written.',

@@ -199,8 +199,10 @@ export function clashSession(app: HalvynContext, changed: () => void) {
     ST.clashRes = linkRows(raw);
     ST.clashAt = -1;
     now.picked.clear();
-    const { new: newn, active, resolved, approved } = countsOf(now.result);
-    const said = told !== undefined ? `${told} ${t('clash.remain', { n: ST.clashRes.length - approved })}` : `${t('clash.found', { n: ST.clashRes.length })} ${t('clash.compare', { newn, active, resolved, approved })}`;
+    const counts = countsOf(now.result);
+    const { approved } = counts;
+    const states = (['new', 'active', 'resolved', 'approved'] as const).filter((state) => counts[state]).map((state) => `${counts[state]} ${t(`clash.state.${state}`)}`);
+    const said = told !== undefined ? `${told} ${t('clash.remain', { n: ST.clashRes.length - approved })}` : [t('clash.found', { n: ST.clashRes.length }), states.length && `${states.join(', ')}.`].filter(Boolean).join(' ');
     ST.clashMsg = said;
     if (await save({ result: now.result }, 'clash.verb.run')) app.status(said, false, true);
   };

@@ -52,7 +52,7 @@ test('clashes are settled from the list, and one undo takes it back', async () =
   await page.keyboard.press('Control+y');
   await expect.poll(async () => (await text()).split('\n').length).toBe(after.split('\n').length);
   await find.click();
-  await page.getByText('0 new, 0 known, 2 resolved').first().waitFor();
+  await page.getByText('2 resolved.').first().waitFor();
   await look('clash-fixed');
 
   // back again, and over the wall instead of through it
@@ -74,7 +74,7 @@ test.skipIf(!hasData)('a fix in another open model is a step of that model', asy
   await page.getByRole('tab', { name: 'Check', exact: true }).first().click();
   await page.getByRole('button', { name: 'Clashes', exact: true }).first().click();
   await page.getByRole('button', { name: 'Find clashes' }).click();
-  await page.getByText('3 new, 0 known').first().waitFor();
+  await page.getByText('3 new.').first().waitFor();
   await page.getByRole('button', { name: 'Find fixes' }).click();
   await page.getByRole('button', { name: 'Accept the best' }).click();
   await page.getByRole('button', { name: 'Apply 3 fixes' }).click();

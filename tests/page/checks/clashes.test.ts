@@ -33,7 +33,7 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
   await page.keyboard.press('Control+y');
   await expect.poll(() => rows.count()).toBe(2);
   await find.click();
-  await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
+  await page.getByText('3 known, 1 approved').first().waitFor();
   expect(await rows.count()).toBe(2);
 
   await page.getByText('Rule sets', { exact: true }).click();
@@ -45,10 +45,10 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
   await dialog.getByRole('button', { name: 'Keep', exact: true }).click();
   await expect.poll(() => page.getByLabel('Rule set', { exact: true }).inputValue()).toBe('Beams');
   await find.click();
-  await page.getByText('0 known, 0 resolved, 0 approved').first().waitFor();
+  await page.getByText(/ \d+ new\.$/).first().waitFor();
   await page.getByLabel('Rule set', { exact: true }).selectOption('');
   await find.click();
-  await page.getByText('0 new, 3 known, 0 resolved, 1 approved').first().waitFor();
+  await page.getByText('3 known, 1 approved').first().waitFor();
   await app.look('clashes');
 
   // lights and outlets in walls and beams: each has a way out
