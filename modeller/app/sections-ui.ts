@@ -5,6 +5,7 @@ import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { scale } from '../geometry/vec';
+import { boxAround } from '../model/section-box';
 import { askName, type Panel, type PanelHost } from './panels-ui';
 
 const [sectionIcon, boxIcon] = iconNames('section', 'box-align-top', 'dots', 'eye', 'eye-off');
@@ -42,8 +43,16 @@ export function createSections(host: PanelHost): Panel {
     if (sectionBox) {
       const label = t(sectionBox.off ? 'wexlan.show' : 'wexlan.hide', { name: t('wexlan.tool.box') });
       const eye = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': String(!!sectionBox.off), onclick: () => change((_, m) => (m.sectionBox = { ...sectionBox, off: sectionBox.off ? undefined : true })) }, icon(sectionBox.off ? 'eye-off' : 'eye', 'small'));
-      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.delete'), 'data-tip': t('wexlan.delete'), onclick: () => change((_, m) => (m.sectionBox = null)) }, icon('trash', 'small'));
-      rows.push(h('li', { class: 'item' }, icon(boxIcon, 'small'), h('span', null, t('wexlan.tool.box')), eye, remove));
+      const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name: t('wexlan.tool.box') }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+      // around something else it stays turned as it is
+      const fit = (sel: PanelHost['sel']) => change((_, m) => (m.sectionBox = boxAround(m, host.path, sel, sectionBox.turn) ?? sectionBox));
+      dots.onclick = () =>
+        void menu(dots, t('wexlan.tool.box'), [
+          { label: t('wexlan.sections.fit'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => fit(host.sel) },
+          { label: t('wexlan.sections.all'), action: () => fit([]) },
+          { label: t('wexlan.delete'), action: () => change((_, m) => (m.sectionBox = null)) },
+        ]);
+      rows.push(h('li', { class: 'item' }, icon(boxIcon, 'small'), h('span', null, t('wexlan.tool.box')), eye, dots));
     }
     planes.checked = sectionView.planes;
     shown.hidden = !sections.size;

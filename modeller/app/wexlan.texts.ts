@@ -339,6 +339,8 @@ export default texts({
   'wexlan.undo.storey': 'Level',
   'wexlan.panel.sections': 'Sections',
   'wexlan.sections.empty': 'The Section tool cuts the model open along a face. Its planes stand here.',
+  'wexlan.sections.fit': 'Around the selection',
+  'wexlan.sections.all': 'Around everything',
   'wexlan.sections.planes': 'Show the planes',
   'wexlan.sections.turn': 'Cut the other side',
   'wexlan.section': 'In sections',

@@ -87,7 +87,7 @@ export function pasteClip(model: Model, holder: Def, clip: unknown, names: Map<s
     if (known) return known;
     const def = defs.get(id);
     if (!def) throw new Refusal('m3d.model.damaged');
-    const stored = defToJSON(def);
+    const stored = { ...defToJSON(def), ...(foreign && { fits: undefined }) }; // what it was made from stays there
     const insts = stored.insts.map(([at, inst]): [number, Placement] => [at, fitted(inst)]);
     const text = JSON.stringify({ ...stored, insts, id: '', name: '' });
     // one that holds the open group would hold itself

@@ -264,7 +264,7 @@ export class Model {
     const source = inst && this.defs.get(inst.def);
     if (!source) return null;
     const copy = this.newDef(source.kind, source.kind === 'group' ? '' : this.uniqueName(source.name.replace(/ ?#\d+$/, '')));
-    this.defs.set(copy.id, defFrom({ ...defToJSON(source), id: copy.id, name: copy.name }));
+    this.defs.set(copy.id, defFrom({ ...defToJSON(source), id: copy.id, name: copy.name, fits: undefined }));
     inst.def = copy.id;
     return copy.id;
   }

@@ -1,8 +1,9 @@
 /// Dimensions and the section plane.
 
 import { t } from '../../shell/texts/i18n';
-import { add, apply, applyDir, cross, distance, dot, EPS, length, mmul, rotation, scale, sub, unit, type Vec3 } from '../geometry/vec';
+import { add, apply, applyDir, cross, distance, dot, EPS, length, scale, sub, unit, type Vec3 } from '../geometry/vec';
 import { type Dim, type DimEnd, LONGEST_TEXT } from '../model/model';
+import { boxAround } from '../model/section-box';
 import { addSection, boxFrame, type SectionBox, turnedBox } from '../model/visibility';
 import { dimScope, setDimLength } from '../model/dimensions';
 import type { TypedValue } from '../units/typed-value';
@@ -262,20 +263,11 @@ export class SectionBoxTool extends Tool {
 
   /// Around the selected groups, or around everything, at an angle.
   private fit(turn = 0): void {
-    const { model } = this.h;
-    const { def, m } = this.T.ctx();
-    const frame = mmul(rotation([0, 0, 1], -turn), m);
-    const points = this.h.sel.flatMap(({ t: kind, id }) => {
-      const inst = kind === 'i' ? def.insts.get(id) : undefined;
-      const own = inst && model.def(inst.def);
-      const box = own && model.bbox(own, mmul(frame, inst.m));
-      return box ? [box.min, box.max] : [];
-    });
-    const whole = model.bbox(model.root, rotation([0, 0, 1], -turn));
-    if (!points.length && whole) points.push(whole.min, whole.max);
-    if (!points.length) return this.h.print(t('app.sbox.empty'));
-    const end = (pick: (...values: number[]) => number, by: number): Vec3 => [0, 1, 2].map((i) => pick(...points.map((p) => p[i])) + by) as unknown as Vec3;
-    this.T.step(t('app.undo.sbox'), (_, each) => (each.sectionBox = { min: end(Math.min, -MARGIN), max: end(Math.max, MARGIN), ...(turn && { turn }) }));
+    const { model, path, sel } = this.h;
+    const box = boxAround(model, path, sel, turn);
+    if (!box) return this.h.print(t('app.sbox.empty'));
+    this.T.step(t('app.undo.sbox'), (_, each) => (each.sectionBox = box));
+    if (model.section) this.h.print(t('app.sbox.wins'));
     this.draw(null);
     this.refresh();
   }

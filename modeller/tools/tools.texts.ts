@@ -228,6 +228,7 @@ export default texts({
   'm3d.tool.section_works_on_a_face': 'Click a face: the cut lies along it.',
   'm3d.tool.box_start': 'Click to show only what lies in a box around the selected groups, or around everything.',
   'm3d.tool.box_drag': 'Drag the grips to move the sides of the box, or the one at its top edge to turn it. A double click fits it to the selection again.',
+  'app.sbox.wins': 'The section cuts on within the box.',
   'app.sbox.empty': 'There is nothing yet that a box could hold.',
   'app.undo.sbox': 'Section box',
   'm3d.tool.divided': 'Divided into {n} parts.',

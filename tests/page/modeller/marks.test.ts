@@ -83,6 +83,12 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await showPanel(page, 'Sections');
   await page.getByRole('button', { name: 'Show Section box' }).click();
   await expect.poll(cuts).toBe(true);
-  await page.getByRole('list', { name: 'Sections' }).getByRole('button', { name: 'Delete' }).click();
+  const more = async (what: string) => {
+    await page.getByRole('button', { name: 'More for Section box' }).click();
+    await page.getByRole('menuitem', { name: what }).click();
+  };
+  await more('Around everything');
+  await expect.poll(side).toBeCloseTo(5.02);
+  await more('Delete');
   await expect.poll(side).toBeUndefined();
 });
