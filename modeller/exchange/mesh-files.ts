@@ -93,11 +93,11 @@ export function addMeshes(model: Model, scene: MeshScene, name: string): MeshesA
   const made = new Map<SceneNode | Shape, Made | null>();
   const defs: string[] = [];
 
-  const shapeDef = (shape: Shape, at: Matrix): Made | null => {
+  const shapeDef = (shape: Shape, at: Matrix, label: string): Made | null => {
     let own = made.get(shape);
     if (own !== undefined) return own;
     const base = scaled(sizesOf(at));
-    const def = model.newDef('component', model.uniqueName(cleanText(shape.name) || cleanText(name) || 'Mesh'));
+    const def = model.newDef('component', model.uniqueName(cleanText(shape.name) || cleanText(label) || cleanText(name) || 'Mesh'));
     fill(def, shape, base, pictureOf);
     own = def.edges.size ? { def, base } : null;
     if (own) defs.push(def.id);
@@ -118,7 +118,7 @@ export function addMeshes(model: Model, scene: MeshScene, name: string): MeshesA
     // what has no extent in some way isn't to be seen
     if (!sizesOf(at).every((size) => size > 1e-9) || !det3(at)) return [];
     const nodes = node.nodes.filter((each) => triangles.get(each));
-    const inside = (to: Matrix) => [...node.shapes.flatMap((shape) => put(shapeDef(shape, to), to, '')), ...nodes.flatMap((each) => putNode(each, to))];
+    const inside = (to: Matrix) => [...node.shapes.flatMap((shape) => put(shapeDef(shape, to, node.name), to, '')), ...nodes.flatMap((each) => putNode(each, to))];
     // one thing needs no group around it
     if (node.shapes.length + nodes.length === 1) return inside(at).map((each) => ({ ...each, name: node.name || each.name }));
     let own = made.get(node);
