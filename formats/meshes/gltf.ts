@@ -56,7 +56,11 @@ function opened(bytes: Uint8Array): { json: Json; held: Uint8Array | null } {
 
 const dataOf = (uri: string, form: RegExp): Uint8Array | null => {
   const found = form.exec(uri);
-  return found && fromBase64(found[1].replace(/\s+/g, ''));
+  try {
+    return found && fromBase64(found[1].replace(/\s+/g, ''));
+  } catch {
+    return null; // cut off somewhere
+  }
 };
 
 export function readGltf(bytes: Uint8Array): MeshScene {

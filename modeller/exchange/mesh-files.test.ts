@@ -110,6 +110,7 @@ test.each<[string, Uint8Array, string]>([
   ['what is no mesh', bytes('nonsense'), 'm3d.io.unread'],
   ['an older glTF', bytes('{"asset":{"version":"1.0"}}'), 'm3d.io.unread'],
   ['data that lie beside it', gltf([{ mesh: 0 }], { buffers: [{ uri: 'beside.bin' }] }), 'm3d.io.unread'],
+  ['data that were cut off', gltf([{ mesh: 0 }], { buffers: [{ uri: 'data:;base64,AAA' }] }), 'm3d.io.unread'],
   ['a list that is longer than its data', gltf([{ mesh: 0 }], { accessors: [{ bufferView: 0, componentType: 5126, count: 4, type: 'VEC3' }] }), 'm3d.io.unread'],
   ['a corner that is missing', gltf([{ mesh: 0 }], { meshes: [{ primitives: [{ attributes: { POSITION: 0 }, indices: 1 }] }], accessors: [{ bufferView: 0, componentType: 5126, count: 3, type: 'VEC3' }, { bufferView: 0, componentType: 5125, count: 9, type: 'SCALAR' }] }), 'm3d.io.unread'],
   ['a compressed mesh', gltf([{ mesh: 0 }], { extensionsRequired: ['KHR_draco_mesh_compression'] }), 'm3d.io.packed'],
