@@ -76,3 +76,12 @@ test('a scene gives back what was hidden and how the view was cut', () => {
   model.load({ ...older, section: { p: [0, 0, 1], n: [0, 0, 1] }, scenes: [{ name: 'Old', cam: { eye: [1, 1, 1], target: [0, 0, 0] }, vis: { section: { p: [0, 0, 1], n: [0, 0, 1] } } }] });
   expect([model.sections.size, model.section?.p, model.scenes[0].vis.section]).toEqual([1, [0, 0, 1], model.activeSection]);
 });
+
+test('what is only shown otherwise is no step, and stays when the last one is done again', () => {
+  const steps = model.undoStack.length;
+  model.look((m) => (m.tags = [{ name: 'Roof', hidden: true }]));
+  expect([model.undoStack.length, model.dirty]).toEqual([steps, true]);
+  model.undo();
+  model.redo();
+  expect(model.tags).toEqual([{ name: 'Roof', hidden: true }]);
+});
