@@ -44,6 +44,20 @@ test('a double click opens a dialog once', async () => {
   expect(await page.evaluate(() => (void shell.ask('Colours', 'Which?', []), document.querySelectorAll('dialog[open]').length))).toBe(1);
 });
 
+test('an answer is told at once, before the next key', async () => {
+  const { page } = await openToy();
+  const order = await page.evaluate(async () => {
+    const told: string[] = [];
+    const answer = shell.ask('Save?', 'It would be lost.', [{ id: 'save', label: 'Save' }]).then(() => told.push('answer'));
+    const dialog = document.querySelector('dialog[open]')!;
+    const closed = new Promise((done) => dialog.addEventListener('close', done)).then(() => told.push('closed'));
+    dialog.querySelector<HTMLElement>('.primary')!.click();
+    await Promise.all([answer, closed]);
+    return told;
+  });
+  expect(order).toEqual(['answer', 'closed']);
+});
+
 test('Enter in a field presses the main button, which can keep the dialog open', async () => {
   const { page } = await openToy();
   await page.evaluate(() => {

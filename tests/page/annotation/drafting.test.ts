@@ -130,3 +130,24 @@ test('a detail drawn by typed sizes is changed, saved, opened again, copied and 
   await row.first().click();
   await expect.poll(() => shown(again)).toMatchObject({ callout: 'draft-1', notes: detail.notes });
 });
+
+test('what is clicked while a tool loads, and while an undo is shown, is drawn', async () => {
+  const app = await draw(await emptyHouse(), pages);
+  const { page, context, see, idle } = app;
+  await see({ x0: -1000, y0: -1000, x1: 5000, y1: 4000 });
+  await idle();
+  const at = await page.evaluate(() => {
+    const { pv } = halvynApp.ST.modelUi!.kit;
+    const { left, top } = pv.element.getBoundingClientRect();
+    return ([[1000, 1000], [2000, 1000], [3000, 2000], [3500, 2000]] as const).map((p) => pv.toScreen([...p])).map(([x, y]) => [left + x, top + y]);
+  });
+  const circles = async () => (await shown(app)).drawn;
+  await context.route('**/*.js', (route) => setTimeout(() => void route.continue(), 300));
+  await page.evaluate(() => void halvynApp.commands.execute('drafting.circle'));
+  for (const [x, y] of at.slice(0, 2)) await page.mouse.click(x, y);
+  await expect.poll(circles).toEqual(['lines 0 0 2000 2000']);
+  await idle();
+  await page.keyboard.press('Control+z');
+  for (const [x, y] of at.slice(2)) await page.mouse.click(x, y);
+  await expect.poll(circles).toEqual(['lines 2500 1500 3500 2500']);
+});
