@@ -27,7 +27,7 @@ test('a dialog keeps the focus, closes on Escape and gives the focus back', asyn
   expect(await page.evaluate(() => shell.dialogIsOpen())).toBe(true);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.title()).toBe('answer null');
-  expect([await focused(), await page.evaluate(() => shell.dialogIsOpen())]).toEqual(['More', false]);
+  await expect.poll(async () => [await focused(), await page.evaluate(() => shell.dialogIsOpen())]).toEqual(['More', false]);
 });
 
 test('a double click opens a dialog once', async () => {
@@ -66,7 +66,7 @@ test('Enter in a field presses the main button, which can keep the dialog open',
     void shell.openDialog({ title: 'New', content: input, buttons: [{ id: 'make', label: 'Create' }], accept }).closed.then((answer) => (document.title = `answer ${answer}`));
   });
   await page.keyboard.press('Enter');
-  expect(await page.getByRole('dialog').count()).toBe(1);
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(1);
   await page.keyboard.type('2');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.title()).toBe('answer make');
@@ -87,14 +87,14 @@ test('a menu moves by arrows and letters, skips nothing it can say, and calls ba
   expect(await focused()).toBe('Copy');
   await page.keyboard.press('s');
   await page.keyboard.press('Enter');
-  expect([await focused(), await page.title()]).toEqual(['Split', 'Dialogs']);
+  await expect.poll(async () => [await focused(), await page.title()]).toEqual(['Split', 'Dialogs']);
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  expect([await focused(), await page.title()]).toEqual(['More', 'deleted']);
+  await expect.poll(async () => [await focused(), await page.title()]).toEqual(['More', 'deleted']);
   await open();
   await page.mouse.click(20, 20);
-  expect(await page.getByRole('menu').count()).toBe(0);
-  expect(await page.evaluate(() => document.body.lastChild?.textContent)).toBe('closed ');
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.evaluate(() => document.body.lastChild?.textContent)).toBe('closed ');
 });
 
 test('the unit question answers with the unit and words, and with nothing when it is closed', async () => {
@@ -124,18 +124,18 @@ test('Escape cancels long work, but not while the person types or answers a dial
   await page.keyboard.press('Escape');
   await page.evaluate(() => void shell.ask('Sure?', 'Well?', [{ id: 'yes', label: 'Yes' }]));
   await page.keyboard.press('Escape');
-  expect(await card.getByRole('button').isEnabled()).toBe(true);
+  await expect.poll(() => card.getByRole('button').isEnabled()).toBe(true);
   await page.locator('#more').focus();
   await page.keyboard.press('Escape');
   expect(await work).toBe('AbortError');
-  expect(await card.count()).toBe(0);
+  await expect.poll(() => card.count()).toBe(0);
 });
 
 test('a tip shows for the keyboard, with its shortcut', async () => {
   const { page } = await openToy();
   await page.locator('#name').focus();
   await page.keyboard.press('Tab');
-  expect(await page.getByRole('tooltip').textContent()).toBe('What else can be doneCtrl+M');
+  await expect.poll(() => page.getByRole('tooltip').textContent()).toBe('What else can be doneCtrl+M');
   await page.keyboard.press('Escape');
-  expect(await page.getByRole('tooltip').count()).toBe(0);
+  await expect.poll(() => page.getByRole('tooltip').count()).toBe(0);
 });

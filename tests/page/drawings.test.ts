@@ -16,7 +16,7 @@ test.runIf(hasData)('a DWG file shows a sheet, its 3D scene and a section, and a
   const drawing = page.locator('.drawing-window');
   const sheet = drawing.getByRole('tab', { name: 'Layout1' });
   await sheet.click();
-  expect(await sheet.getAttribute('aria-selected')).toBe('true');
+  await expect.poll(() => sheet.getAttribute('aria-selected')).toBe('true');
   expect(workers.filter((url) => url.includes('dwg.worker'))).toHaveLength(1);
 
   await drawing.locator('[data-space="3d"]').click();

@@ -76,7 +76,7 @@ test('settings change the page at once, are kept, and go back to their defaults'
   await page.getByText('Compact').click();
   await page.getByLabel('Interface size').selectOption('1.1');
   const look = () => page.evaluate(() => [document.documentElement.dataset.space, document.documentElement.dataset.wjDensity, document.documentElement.style.getPropertyValue('--shell-ui')]);
-  expect(await look()).toEqual(['model', 'compact', '1.1']);
+  await expect.poll(look).toEqual(['model', 'compact', '1.1']);
   await page.reload();
   await page.waitForSelector(started);
   expect(await look()).toEqual(['model', 'compact', '1.1']);

@@ -260,7 +260,7 @@ test('saved views play as a tour; a walk is recorded, narrated, and played again
   await panel.getByRole('button', { name: 'View 1', exact: true }).click();
   await expect.poll(camera).toEqual([true, 36]);
   await expect.poll(eye).toEqual(first);
-  expect(await ahead()).toEqual(looked);
+  await expect.poll(ahead).toEqual(looked);
 });
 
 test.runIf(hasData)('a door opens for whoever walks at it and lets them through; the walk plays again, and its opening can be measured', async () => {

@@ -32,24 +32,24 @@ const layout = async (page: Page, name: string) => {
 test('tools run, show that they are in hand, and say why they cannot run', async () => {
   const { page, state } = await openToy();
   await tool(page, 'wall').click();
-  expect((await state()).tool).toBe('wall');
-  expect(await tool(page, 'wall').getAttribute('aria-pressed')).toBe('true');
+  await expect.poll(async () => (await state()).tool).toBe('wall');
+  await expect.poll(() => tool(page, 'wall').getAttribute('aria-pressed')).toBe('true');
   await page.keyboard.press('Enter'); // is meant for the drawing, not for the button that was clicked
-  expect((await state()).tool).toBe('wall');
+  await expect.poll(async () => (await state()).tool).toBe('wall');
 
   // greyed out, with the reason as the tip; a click says it on the message line and runs nothing
   const undo = tool(page, 'edit.undo', '.title-bar');
-  expect(await undo.getAttribute('aria-disabled')).toBe('true');
-  expect(await undo.getAttribute('data-tip')).toBe('There is nothing to undo.');
+  await expect.poll(() => undo.getAttribute('aria-disabled')).toBe('true');
+  await expect.poll(() => undo.getAttribute('data-tip')).toBe('There is nothing to undo.');
   await undo.click({ force: true });
   expect(await page.locator('.message-line').innerText()).toBe('There is nothing to undo.');
 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
-  expect(await undo.getAttribute('aria-disabled')).toBeNull();
-  expect(await page.locator('.unsaved').isVisible()).toBe(true);
+  await expect.poll(() => undo.getAttribute('aria-disabled')).toBeNull();
+  await expect.poll(() => page.locator('.unsaved').isVisible()).toBe(true);
   await page.keyboard.press('Control+z');
-  expect((await state()).log).toEqual(['escape', 'edit.done do Delete', 'edit.done undo Delete']);
+  await expect.poll(async () => (await state()).log).toEqual(['escape', 'edit.done do Delete', 'edit.done undo Delete']);
 });
 
 test('Escape first ends the tool and only then clears the selection', async () => {
@@ -74,8 +74,8 @@ test('lent fields keep what was typed and go home with the layout', async () => 
   await tool(page, 'door').click();
   await page.locator('.ws-tool-options input').fill('1010');
   await tool(page, 'wall').click();
-  expect(await page.locator('.ws-tool-options').innerHTML()).toBe('');
-  expect(await page.locator('.ws-options input').inputValue()).toBe('120');
+  await expect.poll(() => page.locator('.ws-tool-options').innerHTML()).toBe('');
+  await expect.poll(() => page.locator('.ws-options input').inputValue()).toBe('120');
 
   await layout(page, "The application's own");
   expect(await home()).toEqual(['icon-button', 'ws-field', 'line', 'line', 'tree', 'tree', 'properties', 'empty', 'what-can']);
@@ -88,7 +88,7 @@ test('lent fields keep what was typed and go home with the layout', async () => 
   expect((await state()).log).toEqual(['entered nothing', 'entered nothing', 'entered palettes toolbox']);
   await page.getByRole('button', { name: 'More in Build' }).click();
   await page.getByRole('menuitem', { name: 'Stair' }).click();
-  expect((await state()).tool).toBe('stair');
+  await expect.poll(async () => (await state()).tool).toBe('stair');
 });
 
 test('view tabs open, close and follow what is on the stage', async () => {
@@ -97,18 +97,18 @@ test('view tabs open, close and follow what is on the stage', async () => {
   const all = await tabs();
   expect(all).toEqual(['Ground floor', 'Upper floor', 'Ground floor ceiling', 'North', 'Section A', '3D']);
   await page.getByRole('tab', { name: 'North' }).click();
-  expect((await state()).view).toBe('elevation:north');
+  await expect.poll(async () => (await state()).view).toBe('elevation:north');
 
   await page.keyboard.press('Delete'); // closes the tab in use; its neighbour takes over
-  expect(await tabs()).toEqual(all.filter((name) => name !== 'North'));
-  expect((await state()).view).toBe('section:a');
+  await expect.poll(tabs).toEqual(all.filter((name) => name !== 'North'));
+  await expect.poll(async () => (await state()).view).toBe('section:a');
   await page.getByRole('button', { name: 'Open another view' }).click();
   await page.getByRole('menuitem', { name: 'North' }).click();
-  expect(await tabs()).toEqual(all);
+  await expect.poll(tabs).toEqual(all);
 
   await page.getByRole('tab', { name: '3D' }).click();
-  expect(await page.locator('.plan-pane').isVisible()).toBe(false);
-  expect(await page.evaluate(() => toy.workspace.context.view)).toBe('3d');
+  await expect.poll(() => page.locator('.plan-pane').isVisible()).toBe(false);
+  await expect.poll(() => page.evaluate(() => toy.workspace.context.view)).toBe('3d');
 
   await page.evaluate(() => {
     toy.ST.open = false;
@@ -132,7 +132,7 @@ test('palettes and the stage keep the sizes that the person gave them', async ()
   for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowRight');
   const changed = await widths();
   expect(changed.slice(0, 2)).toEqual([left + 50, right + 16]);
-  expect(await page.evaluate(() => Number(document.querySelector<HTMLElement>('.stage')!.style.getPropertyValue('--vq-split-f')))).toBeGreaterThan(0.55);
+  await expect.poll(() => page.evaluate(() => Number(document.querySelector<HTMLElement>('.stage')!.style.getPropertyValue('--vq-split-f')))).toBeGreaterThan(0.55);
 
   await page.getByRole('tab', { name: 'Library' }).click();
   await page.waitForFunction(() => localStorage.getItem('wj-workspace:toy')?.includes('library')); // kept a moment later
@@ -151,15 +151,15 @@ test('a palette that is not kept beside the stage opens over it, and the stage k
   await page.locator('.ws-right').getByRole('button', { name: 'Hide while not in use' }).click();
   const free = await stage();
   await page.getByRole('button', { name: 'Properties' }).click();
-  expect(await stage()).toEqual(free);
-  expect(parseInt(await covered())).toBeGreaterThan(260);
+  await expect.poll(stage).toEqual(free);
+  await expect.poll(async () => parseInt(await covered())).toBeGreaterThan(260);
   await page.mouse.click(free!.x + 40, free!.y + 40);
-  expect(await page.locator('[data-ws-slot="panel"]').isVisible()).toBe(false);
-  expect(await covered()).toBe('0px');
+  await expect.poll(() => page.locator('[data-ws-slot="panel"]').isVisible()).toBe(false);
+  await expect.poll(covered).toBe('0px');
 
   // whoever needs a palette brings it up by its key
   expect(await page.evaluate(() => toy.workspace.reveal('library')?.dataset.wsSlot)).toBe('library');
-  expect(await page.locator('[data-ws-slot="library"]').isVisible()).toBe(true);
+  await expect.poll(() => page.locator('[data-ws-slot="library"]').isVisible()).toBe(true);
 });
 
 test('features bring tools and palettes while the workspace is on', async () => {
@@ -175,7 +175,7 @@ test('features bring tools and palettes while the workspace is on', async () => 
   expect(await page.getByText('Late, but here.').isVisible()).toBe(true);
   await tab.click();
   await tool(page, 'view.fit').click();
-  expect((await state()).log).toContain('fit');
+  await expect.poll(async () => (await state()).log).toContain('fit');
 
   await page.evaluate(() => toy.remove.forEach((each) => each()));
   await tab.waitFor({ state: 'hidden' });
@@ -188,26 +188,26 @@ test('the problems list shows, filters, accepts and mends', async () => {
   const rows = page.locator('.problem');
   const flag = page.locator('.problems-flag');
   await flag.click();
-  expect(await rows.locator('.problem-text').allInnerTexts()).toHaveLength(3);
-  expect(await flag.innerText()).toBe('3 problems');
+  await expect.poll(() => rows.locator('.problem-text').allInnerTexts()).toHaveLength(3);
+  await expect.poll(() => flag.innerText()).toBe('3 problems');
 
   await rows.nth(1).locator('.problem-text').click();
-  expect((await state()).selected).toEqual(['w2', 'w1']);
+  await expect.poll(async () => (await state()).selected).toEqual(['w2', 'w1']);
 
   await page.getByRole('button', { name: /^Errors/ }).click();
-  expect(await rows.count()).toBe(1);
+  await expect.poll(() => rows.count()).toBe(1);
   await rows.getByRole('button', { name: 'Widen' }).click();
   await page.getByText('Nothing', { exact: false }).or(page.getByText('No problem matches')).first().waitFor();
   await page.getByRole('button', { name: 'Show all' }).click();
-  expect(await rows.count()).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
 
   await rows.first().getByRole('button', { name: 'Accept' }).click();
   await page.keyboard.press('Enter'); // without a reason
-  expect(await flag.innerText()).toBe('1 problem');
+  await expect.poll(() => flag.innerText()).toBe('1 problem');
   await page.getByRole('button', { name: 'Also show what was accepted' }).click();
-  expect(await rows.count()).toBe(2);
+  await expect.poll(() => rows.count()).toBe(2);
   await page.getByRole('button', { name: 'Back into view' }).click();
-  expect(await flag.innerText()).toBe('2 problems');
+  await expect.poll(() => flag.innerText()).toBe('2 problems');
 });
 
 test('ten thousand problems are a short list of rows', async () => {
@@ -228,15 +228,15 @@ test('a lesson ticks what the person has done, and the links know the selection'
   await page.keyboard.press('F1');
   const steps = page.locator('.lesson li');
   const ticked = () => steps.evaluateAll((all) => all.map((each) => each.className));
-  expect(await page.locator('.lesson [aria-current="step"]').innerText()).toContain('It stands in the tree');
+  await expect.poll(() => page.locator('.lesson [aria-current="step"]').innerText()).toContain('It stands in the tree');
 
   await page.getByRole('tab', { name: 'What now' }).click();
   const links = page.locator('.what-can');
-  expect(await links.innerText()).toMatch(/Wall\s+1\s+Delete\s+Join/);
+  await expect.poll(() => links.innerText()).toMatch(/Wall\s+1\s+Delete\s+Join/);
   await page.getByRole('treeitem', { name: 'Roof' }).last().click();
   await steps.and(page.locator('.done')).waitFor();
   await links.getByRole('button', { name: 'Delete' }).click();
-  expect((await state()).things).toHaveLength(5);
+  await expect.poll(async () => (await state()).things).toHaveLength(5);
   await steps.and(page.locator('.done')).nth(1).waitFor();
   await page.keyboard.press('Control+s');
   await page.getByText('You have earned “House mover”').waitFor();
@@ -267,7 +267,7 @@ test('everything can be reached from the keyboard', async () => {
   expect(await focused()).toBe('window');
 
   await page.keyboard.press('Shift+F');
-  expect((await state()).log).toContain('fit');
+  await expect.poll(async () => (await state()).log).toContain('fit');
 });
 
 test('the person gives a command other keys', async () => {
@@ -277,10 +277,10 @@ test('the person gives a command other keys', async () => {
   await page.getByRole('searchbox', { name: 'Search commands or keys' }).fill('door');
   await page.locator('[data-keys-of="door"]').click();
   await page.keyboard.press('w');
-  expect(await page.getByText('W belonged to Wall').isVisible()).toBe(true);
+  await expect.poll(() => page.getByText('W belonged to Wall').isVisible()).toBe(true);
   await page.locator('dialog[open]').getByText('Close', { exact: true }).click();
   await page.keyboard.press('w');
-  expect((await state()).tool).toBe('door');
+  await expect.poll(async () => (await state()).tool).toBe('door');
 });
 
 test.each([1440, 1024, 760])('nothing of the ribbon is cut off at %i px', async (width) => {
@@ -295,8 +295,8 @@ test.each([1440, 1024, 760])('nothing of the ribbon is cut off at %i px', async 
   if (width > 800) return;
   await page.locator('.folded .opener').last().click();
   await tool(page, 'modify.copy').click();
-  expect(await page.locator('.message-line').innerText()).toContain('Copy');
-  expect(await tool(page, 'modify.copy').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('.message-line').innerText()).toContain('Copy');
+  await expect.poll(() => tool(page, 'modify.copy').isVisible()).toBe(false);
 });
 
 const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');

@@ -33,7 +33,7 @@ test('an add-on speaks in the properties, before walls go, in the problems and i
   const question = page.getByRole('dialog', { name: 'Ordered walls' });
   await look('addon-question');
   await question.getByRole('button', { name: 'Cancel' }).click();
-  expect(await walls()).toBe(1);
+  await expect.poll(walls).toBe(1);
   await press('Delete');
   await question.getByRole('button', { name: 'Delete it' }).click();
   await expect.poll(walls).toBe(0);

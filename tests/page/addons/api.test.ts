@@ -115,7 +115,7 @@ test('an add-on reads, writes and shows what the API says', async () => {
   await page.keyboard.type('2.5 m');
   await look('addons-picking');
   for (const key of ['Enter', 'Escape']) await page.keyboard.press(key);
-  expect(await page.evaluate(() => (globalThis as unknown as { said: unknown[] }).said)).toEqual([[expect.closeTo(-2000, -2), expect.closeTo(-2000, -2)], '2.5 m', 'ended']);
+  await expect.poll(() => page.evaluate(() => (globalThis as unknown as { said: unknown[] }).said)).toEqual([[expect.closeTo(-2000, -2), expect.closeTo(-2000, -2)], '2.5 m', 'ended']);
 
   // jobs run beside the page
   expect(await page.evaluate(async () => {
@@ -134,5 +134,5 @@ test('an add-on reads, writes and shows what the API says', async () => {
   await openSettings();
   await settings.getByRole('switch', { name: 'Switch on all-of-it' }).uncheck();
   await expect.poll(shown).toEqual([groups, false]);
-  expect(await settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
+  await expect.poll(() => settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
 });

@@ -51,13 +51,13 @@ test('an add-on brings its tab, panel and command, writes one step, and goes wit
   const on = settings.getByRole('switch', { name: 'Switch on Garden benches' });
   await on.uncheck();
   await expect.poll(() => traces(page)).toEqual(NOTHING);
-  expect(await settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
+  await expect.poll(() => settings.getByRole('button', { name: 'Reload the page' }).count()).toBe(0);
   await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list().map(({ text }) => text))).toContain('This project was worked on with the add-on “Garden benches”, which is switched off.');
   await on.check();
   await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list().length)).toBe(0);
   await expect.poll(async () => (await traces(page)).panels).toBe(2);
   await settings.getByRole('checkbox', { name: /use the tools of Garden benches/ }).check();
-  expect(await page.evaluate(() => globalThis.wjAddons!.loader.toolHub.granted('garden-benches'))).toBe(true);
+  await expect.poll(() => page.evaluate(() => globalThis.wjAddons!.loader.toolHub.granted('garden-benches'))).toBe(true);
 });
 
 test('what fails to start or registers a thing twice leaves nothing, and Settings says why', async () => {
@@ -125,8 +125,8 @@ test('the office decides once what new buildings start from', async () => {
   await page.reload();
   await page.getByRole('button', { name: 'New building' }).click();
   const dialog = page.getByRole('dialog', { name: 'New building' });
-  expect(await dialog.getByLabel('Lengths in').inputValue()).toBe('ftin');
-  expect(await dialog.getByLabel('Height of each').inputValue()).toMatch(/^9'/);
+  await expect.poll(() => dialog.getByLabel('Lengths in').inputValue()).toBe('ftin');
+  await expect.poll(() => dialog.getByLabel('Height of each').inputValue()).toMatch(/^9'/);
 });
 
 test('in the desktop window an add-on of several files runs from temporary addresses', async () => {

@@ -15,7 +15,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   const run = page.getByRole('button', { name: 'Run', exact: true });
   await run.click();
   await expect.poll(said).toMatch(/Python is loaded\.\n4 walls\nDone\.$/);
-  expect([await walls(), await steps()]).toEqual([4, ['Script']]);
+  await expect.poll(async () => [await walls(), await steps()]).toEqual([4, ['Script']]);
   await press('Control+z');
   await expect.poll(walls).toBe(0);
 
@@ -26,7 +26,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await page.getByRole('button', { name: 'Open', exact: true }).nth(2).click();
   await run.click();
   await expect.poll(said).toMatch(/2 levels\nDone\.$/);
-  expect([await walls(), await steps()]).toEqual([8, ['Script']]);
+  await expect.poll(async () => [await walls(), await steps()]).toEqual([8, ['Script']]);
   const house = await elements();
   await page.getByRole('button', { name: /Stop recording/ }).click();
   await expect.poll(() => source.inputValue()).toMatch(/wj\.stair_add.*wj\.roof_add\([^\n]*\n$/s);
@@ -34,7 +34,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await expect.poll(walls).toBe(0);
   await run.click();
   await expect.poll(said).toMatch(/^(Python is loaded\.\n)?Done\.$/);
-  expect(await elements()).toEqual(house);
+  await expect.poll(elements).toEqual(house);
   await press('Control+z');
   await expect.poll(walls).toBe(0);
 
@@ -44,7 +44,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   for (const key of ['ArrowDown', 'ArrowDown']) await source.press(key);
   await page.getByRole('button', { name: 'Run to the cursor’s line' }).click();
   await expect.poll(said).toContain('It waits before line 4.');
-  expect(await walls()).toBe(0);
+  await expect.poll(walls).toBe(0);
   await page.getByRole('button', { name: 'Run to the cursor’s line' }).click();
   await expect.poll(walls).toBe(1);
   await source.press('Control+End');
@@ -57,7 +57,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await source.fill('import orvane as wj, math; math.pi = 3\nwj.walls_add(points=[[0, 9000], [5000, 9000]])\nwj.walls_add(level="Attic", points=[[0, 0], [1, 0]])');
   await run.click();
   await expect.poll(said).toMatch(/line 3: No level "Attic".*Nothing of it stays in the model/s);
-  expect([await walls(), await steps()]).toEqual([0, []]);
+  await expect.poll(async () => [await walls(), await steps()]).toEqual([0, []]);
   // nor does what it did to Python
   await source.fill('import math\nprint(math.pi)');
   await run.click();
@@ -66,7 +66,7 @@ test('a script draws a room as one step; one that fails or never ends leaves not
   await page.getByRole('combobox', { name: 'Language' }).selectOption('Lua');
   await run.click();
   await expect.poll(said).toMatch(/4 walls\nDone\.$/);
-  expect(await walls()).toBe(4);
+  await expect.poll(walls).toBe(4);
   await source.fill('wj.walls_add{ points = { {0, 9000}, {5000, 9000} } }\nwhile true do pcall(function() while true do end end) end');
   await run.click();
   await expect.poll(walls).toBe(5);
@@ -109,7 +109,7 @@ test('what was drawn while recording is drawn again in a new building, and kept 
   await page.waitForFunction(() => halvynApp.cur()?.name !== 'house.ifc' && halvynApp.ST.modelUi!.kit.S.level && !halvynApp.ST.busy);
   await page.getByRole('button', { name: 'Run', exact: true }).click();
   await expect.poll(() => output.innerText()).toMatch(/Done\.$/);
-  expect(await built()).toEqual(first);
+  await expect.poll(built).toEqual(first);
 
   await page.getByRole('tab', { name: 'My scripts' }).click();
   await page.getByRole('button', { name: 'Keep as a button…' }).click();

@@ -18,7 +18,7 @@ test('a room follows the slider of its graph, and other wires make other rooms',
   await graph.getByRole('button', { name: 'Open the example' }).click();
   const run = page.getByRole('button', { name: 'Run', exact: true });
   const status = page.getByRole('status').filter({ hasText: /drawn|failed|lead back|press/ });
-  expect(await page.getByRole('checkbox', { name: 'Replace the last run' }).isChecked()).toBe(true);
+  await expect.poll(() => page.getByRole('checkbox', { name: 'Replace the last run' }).isChecked()).toBe(true);
   await run.click();
   await status.filter({ hasText: '6 nodes ran, 6 elements drawn.' }).waitFor();
   expect(await built()).toEqual([4, 1, 1, 5000, 4000]);
@@ -27,7 +27,7 @@ test('a room follows the slider of its graph, and other wires make other rooms',
   for (let i = 0; i < 10; i++) await page.keyboard.press('ArrowRight');
   await run.click();
   await expect.poll(built).toEqual([4, 1, 1, 6000, 4000]);
-  expect(await steps()).toEqual(['Node graph', 'Node graph']);
+  await expect.poll(steps).toEqual(['Node graph', 'Node graph']);
 
   // what an undo brings back does not stay beside the next run's
   await press('Control+z');
@@ -73,6 +73,6 @@ test('a room follows the slider of its graph, and other wires make other rooms',
     await number.fill(width);
     await run.click();
     await expect.poll(built).toEqual([4, 1, 1, Number(width), 6000]);
-    expect(await others()).toEqual([...Array<string>(4).fill('IfcColumn'), 'IfcRoof']);
+    await expect.poll(others).toEqual([...Array<string>(4).fill('IfcColumn'), 'IfcRoof']);
   }
 });

@@ -126,7 +126,7 @@ test('a detail drawn by typed sizes is changed, saved, opened again, copied and 
   await again.page.getByRole('menuitem', { name: /^Delete/ }).click();
   await again.page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
   await expect.poll(() => row.count()).toBe(1);
-  expect(await shown(again)).toMatchObject({ callout: '', drawn: [] });
+  await expect.poll(() => shown(again)).toMatchObject({ callout: '', drawn: [] });
   await row.first().click();
   await expect.poll(() => shown(again)).toMatchObject({ callout: 'draft-1', notes: detail.notes });
 });

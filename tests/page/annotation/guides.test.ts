@@ -68,7 +68,7 @@ test('a wall begins at the crossing of two guides, and in the elevation a window
   await page.mouse.up();
   const lines = () => page.evaluate(() => halvynApp.ST.drawing!.lines!().ys);
   await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.data!.openings.map(({ sill, height }) => sill + height))).toEqual([2400]);
-  expect(await lines()).toEqual([2400]);
+  await expect.poll(lines).toEqual([2400]);
   await press('Control+z');
   await press('Control+z');
   expect(await lines()).toEqual([]);

@@ -64,11 +64,11 @@ test('undo in a field is the model’s, as long as nothing uncommitted stands th
   await expect.poll(steps).toBe(1);
   await name.press('x'); // not committed: the field's own
   await name.press('Control+z');
-  expect([await name.inputValue(), await steps()]).toEqual(['Garden door', 1]);
+  await expect.poll(async () => [await name.inputValue(), await steps()]).toEqual(['Garden door', 1]);
   await name.press('Control+z');
   await expect.poll(steps).toBe(0);
   await expect.poll(() => name.inputValue()).toBe(before);
-  expect(await find.inputValue()).toBe('kitchen');
+  await expect.poll(() => find.inputValue()).toBe('kitchen');
   await name.press('Control+y');
   await expect.poll(steps).toBe(1);
 });
@@ -99,7 +99,7 @@ test('the person chooses which button turns the 3D view, and resetting takes it 
   await page.reload();
   await page.getByRole('button', { name: 'Settings' }).first().click();
   await page.getByRole('tab', { name: 'Mouse' }).click();
-  expect(await turns.inputValue()).toBe('right');
+  await expect.poll(() => turns.inputValue()).toBe('right');
   await page.getByRole('button', { name: 'Reset settings' }).click();
   await page.getByRole('dialog').last().getByRole('button', { name: /^Reset/ }).click();
   await expect.poll(() => turns.inputValue()).toBe('left');

@@ -65,7 +65,7 @@ test.skipIf(!hasData)('a deleted wall leaves the view with its window, and undo 
   });
   await page.keyboard.press('Delete');
   await expect.poll(async () => (await seen()).elements).toBeLessThan(before.elements);
-  expect((await seen()).triangles).toBeLessThan(before.triangles);
+  await expect.poll(async () => (await seen()).triangles).toBeLessThan(before.triangles);
   await page.keyboard.press('Control+z');
   await expect.poll(seen).toEqual(before);
   await page.keyboard.press('Control+y');

@@ -16,14 +16,14 @@ test('a new building with three levels is saved and opened again', async () => {
   await page.getByLabel('Name', { exact: true }).fill('Mill house');
   await page.getByLabel('Levels', { exact: true }).fill('3');
   await page.getByLabel('Height of each').fill('2.8 m');
-  expect(await page.getByRole('list', { name: 'Levels from the top' }).getByRole('listitem').count()).toBe(3);
+  await expect.poll(() => page.getByRole('list', { name: 'Levels from the top' }).getByRole('listitem').count()).toBe(3);
   await page.getByRole('button', { name: 'Create' }).click();
   await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
   expect(await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /Level \d/ }).allInnerTexts()).toEqual(['Level 2', 'Level 1']);
 
   await page.keyboard.press('Control+s');
   const name = page.getByRole('dialog').getByRole('textbox', { name: 'Name' });
-  expect(await name.inputValue()).toMatch(/^Mill house/);
+  await expect.poll(() => name.inputValue()).toMatch(/^Mill house/);
   await name.press('Enter');
   await page.getByRole('status').filter({ hasText: 'is saved' }).first().waitFor();
   const text = await readFile(join(folder, 'Mill house.ifc'), 'utf8');
@@ -42,13 +42,13 @@ test('a building begins as the office does it, and gets another one beside it', 
   await page.getByRole('button', { name: 'New building' }).click();
   await page.getByLabel('Lengths in').selectOption('mm');
   await page.getByLabel('First walls').selectOption('brick-cavity');
-  expect(await page.getByLabel('First sheet').inputValue()).toBe('a2');
+  await expect.poll(() => page.getByLabel('First sheet').inputValue()).toBe('a2');
   await page.getByRole('button', { name: 'Create' }).click();
   await page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Ground floor/ }).waitFor();
   const saved = () => page.evaluate(() => new TextDecoder().decode(halvynApp.ST.editor!.save()));
   expect(await saved()).toContain('"paper":"a2","titleBlock":"strip","fields":{"drawn_by":"SN"}');
   await page.keyboard.press('w');
-  expect(await page.locator('.plan-options select').first().inputValue()).toBe('brick-cavity');
+  await expect.poll(() => page.locator('.plan-options select').first().inputValue()).toBe('brick-cavity');
   await page.keyboard.press('Escape');
 
   const add = async () => {

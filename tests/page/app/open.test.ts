@@ -37,7 +37,7 @@ test.skipIf(!hasData)('a storey is hidden, a wall renamed, undone, done again an
   expect(await hidden()).toBe(mine);
   expect(mine).toBeLessThan(all);
   await ground.getByRole('checkbox').click();
-  expect(await hidden()).toBe(0);
+  await expect.poll(hidden).toBe(0);
 
   // a wall in the 3D view, once the report of what the file holds is put away
   await page.getByRole('region', { name: 'What this file holds' }).getByRole('button', { name: 'Close' }).click();

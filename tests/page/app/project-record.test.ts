@@ -27,7 +27,7 @@ test('a calculation is worked out, kept in the file and found again', async () =
   await open();
   expect(await dialog.locator('output').allInnerTexts()).toEqual(['2.5', '5.5125']);
   await dialog.getByRole('button', { name: 'Save' }).click(); // nothing changed: no step
-  expect(await page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(1);
   await page.getByRole('button', { name: 'Undo' }).click();
   await expect.poll(saved).not.toContain('load * 4.2^2 / 8');
 });

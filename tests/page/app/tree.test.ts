@@ -37,12 +37,12 @@ test('a long branch shows a page at a time, and as many as it takes to show what
   const focused = () => page.evaluate(() => document.activeElement?.querySelector(':scope > span')?.textContent);
   for (const [key, name] of [['ArrowLeft', 'House'], ['ArrowDown', 'Attic'], ['ArrowDown', 'Ground'], ['ArrowRight', 'Ground'], ['ArrowRight', 'Columns'], ['ArrowRight', 'Columns'], ['ArrowDown', 'Column 0']]) {
     await page.keyboard.press(key);
-    expect(await focused()).toBe(name);
+    await expect.poll(focused).toBe(name);
   }
   const columns = tree.getByRole('treeitem', { name: /^Column \d/ });
   expect(await columns.count()).toBe(100);
   await page.keyboard.press('Enter');
-  expect(await columns.first().getAttribute('aria-selected')).toBe('true');
+  await expect.poll(() => columns.first().getAttribute('aria-selected')).toBe('true');
 
   await page.evaluate(() => halvynApp.select([halvynApp.ST.model!.keyBase + 320]));
   await tree.getByRole('treeitem', { name: 'Column 220', selected: true }).waitFor();

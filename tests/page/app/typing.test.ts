@@ -18,7 +18,7 @@ test('a half-typed name stays in its field, and is taken when the person is done
   await page.evaluate((door) => halvynApp.edit((editor) => editor.setAttribute(door, 'Description', 'by somebody else')), id);
   await expect.poll(() => page.locator('.properties').getByLabel('Description', { exact: true }).inputValue()).toBe('by somebody else');
   await page.keyboard.type('bedroom');
-  expect(await name.inputValue()).toBe('Door to bedroom');
+  await expect.poll(() => name.inputValue()).toBe('Door to bedroom');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.evaluate((door) => halvynApp.nameOf(halvynApp.models[0].model.keyBase + door), id)).toContain('Door to bedroom');
   // a selected text is still selected after somebody else's change: the next letter replaces it
@@ -28,7 +28,7 @@ test('a half-typed name stays in its field, and is taken when the person is done
   await page.evaluate((door) => halvynApp.edit((editor) => editor.setAttribute(door, 'Name', 'Front door')), id);
   await expect.poll(() => name.inputValue()).toBe('Front door');
   await page.keyboard.type('Oak');
-  expect(await about.inputValue()).toBe('Oak');
+  await expect.poll(() => about.inputValue()).toBe('Oak');
   // what was taken is shown as the model has it, not as it was typed
   const height = page.locator('.properties').getByLabel('Height', { exact: true }).first();
   await height.fill('2.05 m');

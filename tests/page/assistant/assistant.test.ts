@@ -66,10 +66,10 @@ test('an assistant reads, changes and saves the house as far as the person allow
   expect(refusal.refused).toBe(true);
   expect(refusal.text).toContain('has not allowed assistants to change the model');
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label, by }) => [label, by?.kind]));
-  expect(await steps()).toEqual([]);
+  await expect.poll(steps).toEqual([]);
   await settings.getByLabel('Change the model').check();
   expect((await call('elements_set', rename)).refused).toBe(false);
-  expect(await steps()).toEqual([['Assistant: Name “Garden wall” on 1 element', 'assistant']]);
+  await expect.poll(steps).toEqual([['Assistant: Name “Garden wall” on 1 element', 'assistant']]);
 
   // files only in the folders that the person chose, whatever leads out of them
   await settings.getByLabel('Save files').check();
@@ -118,7 +118,7 @@ test('with suggesting alone, a change waits for the person', async () => {
   await card.getByRole('button', { name: 'Accept' }).last().click();
   await card.getByRole('button', { name: 'Refuse' }).first().click();
   const steps = () => page.evaluate(() => halvynApp.ST.editor!.changes.map(({ label }) => label));
-  expect(await steps()).toEqual([]);
+  await expect.poll(steps).toEqual([]);
   await card.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(steps).toEqual(['Assistant: Name “Back door” on 1 element']);
   await card.waitFor({ state: 'hidden' });
@@ -139,7 +139,7 @@ test('who somebody is stays here, until the person lets it out', async () => {
   await page.getByRole('button', { name: 'Settings' }).first().click();
   await page.getByRole('tab', { name: 'Assistants' }).click();
   await page.getByLabel('Hold back names, e-mail addresses and phone numbers').uncheck();
-  expect(await names()).toContain('"Key with ada@example.org"');
+  await expect.poll(names).toContain('"Key with ada@example.org"');
 });
 
 test('with folders named on the command, an assistant works without a window', async () => {

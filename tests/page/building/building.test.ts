@@ -23,7 +23,7 @@ test('three rooms, a fourth behind a separator, named and tagged, undone and don
   const three = await areas();
   expect(three).toHaveLength(3);
   await app.page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Ground floor/ }).locator('.fold').click();
-  expect(await app.page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Rooms/ }).innerText()).toContain('3');
+  await expect.poll(() => app.page.getByRole('tree', { name: 'Model' }).getByRole('treeitem', { name: /^Rooms/ }).innerText()).toContain('3');
 
   await pick('Separator');
   await click(3100, 3000);

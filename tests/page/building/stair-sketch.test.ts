@@ -25,7 +25,7 @@ test('stairs are sketched', async () => {
   await look('sketch-stroke');
   await mouse.up();
   await expect.poll(status).toMatch('Stair drawn');
-  expect((await stairs())[1]).toEqual(['l', 'left', 7, -90]);
+  await expect.poll(async () => (await stairs())[1]).toEqual(['l', 'left', 7, -90]);
   await press('Escape');
   await press('Escape');
   await look('sketch-done');

@@ -24,8 +24,8 @@ test('of two masses one counts; it is built with walls and floors', async () => 
 
   await page.getByRole('button', { name: 'Build Option 2 with walls and floors' }).click();
   await expect.poll(async () => (await app.heights('IfcWall'))[2]).toBe(8);
-  expect((await app.heights('IfcSlab'))[2]).toBe(2);
-  expect(await spaces()).toBe(2); // now the rooms of what was built
+  await expect.poll(async () => (await app.heights('IfcSlab'))[2]).toBe(2);
+  await expect.poll(spaces).toBe(2); // now the rooms of what was built
 });
 
 test('a ramp, a skirting round a room, and the cut list of a framed wall', async () => {

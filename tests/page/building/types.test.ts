@@ -16,7 +16,7 @@ test('a floor takes a type, whose layers are changed from its properties', async
   const properties = page.locator('.properties');
   await properties.getByRole('combobox', { name: 'Type' }).selectOption({ value: 'floor-screed' });
   await expect.poll(app.status).toMatch('304');
-  expect((await app.heights('IfcSlab')).slice(0, 2)).toEqual([-304, 0]);
+  await expect.poll(async () => (await app.heights('IfcSlab')).slice(0, 2)).toEqual([-304, 0]);
   await app.look('building-floor-type');
   await page.getByRole('button', { name: 'Change the type' }).click();
   const screed = page.getByRole('dialog').getByRole('textbox').nth(2);

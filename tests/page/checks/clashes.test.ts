@@ -25,7 +25,7 @@ test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision
   await expect.poll(() => rows.count()).toBe(3);
 
   await rows.first().getByRole('button').first().click();
-  expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name).sort())).toEqual(FILES);
+  await expect.poll(() => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name).sort())).toEqual(FILES);
   await rows.first().getByRole('button', { name: 'Approve' }).click();
   await expect.poll(() => rows.count()).toBe(2);
   await page.keyboard.press('Control+z');

@@ -26,7 +26,7 @@ test('a room that loses its only door is told in the panel and among the problem
   await expect.poll(() => page.getByText('No problems').count()).toBe(0);
   await app.look('design-found');
   await page.getByRole('button', { name: 'Show', exact: true }).nth(1).click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(0);
   await app.look('design-shown');
   await page.keyboard.press('Control+z');
   await page.getByText('every room has a way in').waitFor();
@@ -76,7 +76,7 @@ test.skipIf(!hasData)('furniture leaves a way through every room, until one asks
   await page.getByText('Limits', { exact: true }).click();
   const way = page.getByLabel('Way past furniture', { exact: true });
   const tight = page.getByText(/Tight way in/).first();
-  expect(await tight.count()).toBe(0);
+  await expect.poll(() => tight.count()).toBe(0);
   await way.fill('1100');
   await page.keyboard.press('Tab');
   await tight.waitFor();

@@ -39,7 +39,7 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
   await page.getByText('1 of 2 requirements are met').first().waitFor();
 
   await fails.first().getByRole('button').first().click();
-  expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)!.model.classOf.get(key - halvynApp.entryOf(key)!.model.keyBase)))).toEqual(['IfcDoor']);
+  await expect.poll(() => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)!.model.classOf.get(key - halvynApp.entryOf(key)!.model.keyBase)))).toEqual(['IfcDoor']);
   await app.look('ids');
   await fails.first().getByRole('textbox').fill('EI30');
   await page.keyboard.press('Enter');
@@ -73,8 +73,8 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
   await page.getByRole('button', { name: 'Issues', exact: true }).first().click();
   await choose('Open BCF file …', { name: 'house issues.bcf', mimeType: '', buffer: file });
   await issues.first().getByRole('button').first().click();
-  expect(await told()).toBe(before);
-  expect(await seen()).toEqual(view);
+  await expect.poll(told).toBe(before);
+  await expect.poll(seen).toEqual(view);
 });
 
 test.skipIf(!hasData)('requirements are written here, stay with the model, and go with an undo', async () => {

@@ -29,7 +29,7 @@ test('a permit checklist is answered, undone and packed', async () => {
   const rows = page.getByRole('list', { name: 'Permit checklist', exact: true }).getByRole('listitem');
   await expect.poll(() => rows.count()).toBe(2);
   const told = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.permit' }).map(({ code }) => code));
-  expect(await told()).toContain('submission.document.missing');
+  await expect.poll(told).toContain('submission.document.missing');
 
   const deed = page.getByLabel('Answer: Deed of the plot');
   await deed.selectOption('supplied');

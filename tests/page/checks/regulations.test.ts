@@ -34,10 +34,10 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
   const problems = () => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.regs' }).filter(({ code }) => code === 'stair.riser.max').length);
   await expect.poll(problems).toBe(2);
   await riser.first().getByRole('button').first().click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
   await app.look('regulations');
   const schedule = () => page.evaluate(() => Object.keys(halvynApp.ST.modelUi!.kit.schedules()).includes('regs'));
-  expect(await schedule()).toBe(true);
+  await expect.poll(schedule).toBe(true);
 
   // for this project alone one rule is off
   await page.getByRole('button', { name: 'This project' }).click();
@@ -73,7 +73,7 @@ test.skipIf(!hasData)('a pack tests the model, stays with the project when asked
 
   await page.getByRole('checkbox', { name: /Building code of Atlantis/ }).uncheck();
   await expect.poll(problems).toBe(0);
-  expect(await schedule()).toBe(false);
+  await expect.poll(schedule).toBe(false);
 
   // packs of a country come from the library service, which is played here
   const document = JSON.stringify({ ...PACK, id: 'xx-homes', name: 'Homes of Atlantis' });

@@ -47,7 +47,7 @@ test.skipIf(!hasData)('storeys, roof and walls move apart; an edit is refused un
   await expect.poll(() => page.locator('.message-line').innerText()).toContain('exploded view');
 
   await page.getByRole('button', { name: 'Together' }).click();
-  expect(await spans()).toEqual(before);
+  await expect.poll(spans).toEqual(before);
   await first();
   await page.evaluate(() => halvynApp.commands.execute('edit.delete'));
   await press('Shift');

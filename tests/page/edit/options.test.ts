@@ -33,8 +33,8 @@ test('a wall belongs to an option, and the views show one option at a time', asy
   await app.look('options');
   expect(await said()).toMatchObject({ walls: 2, solid: 2 });
   await page.getByRole('radio', { name: /Option A/ }).click();
-  expect(await said()).toMatchObject({ walls: 2, solid: 1 });
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.walls.length)).toBe(1);
+  await expect.poll(said).toMatchObject({ walls: 2, solid: 1 });
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.walls.length)).toBe(1);
   // everything is shown, but not all alternatives at once
   await page.evaluate(() => halvynApp.commands.execute('show.all'));
   expect(await said()).toMatchObject({ solid: 1 });

@@ -34,7 +34,7 @@ test.skipIf(!hasData)('a click on a sloping face takes its plane, the next one p
   await page.mouse.move(at.x, at.y, { steps: 2 });
   await app.look('workplane-face');
   await page.mouse.click(at.x, at.y);
-  expect(await steps()).toBe(1);
+  await expect.poll(steps).toBe(1);
 
   await page.evaluate(() => halvynApp.commands.execute('plane.modeltext'));
   await page.getByLabel('Text', { exact: true }).fill('Halle Ä');

@@ -27,7 +27,7 @@ test('the walls of a room are dressed and drawn', async () => {
   await expect.poll(() => dialog.count()).toBe(0);
   const rows = (kind: string) => page.evaluate((each) => halvynApp.ST.modelUi!.kit.schedules()[each]?.rows.map((row) => row.slice(1, 4)), kind);
   await expect.poll(() => rows('curtains')).toEqual([['W1', '1300 mm', '2190 mm'], ['W2', '1300 mm', '2190 mm']]);
-  expect(await rows('blinds')).toEqual([['W1', '990 mm', '1200 mm']]);
+  await expect.poll(() => rows('blinds')).toEqual([['W1', '990 mm', '1200 mm']]);
 
   await page.evaluate(() => void halvynApp.commands.execute('room.elevations'));
   await click(3500, 2500);

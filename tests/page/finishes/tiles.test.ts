@@ -56,7 +56,7 @@ test('a tiled zone drawn over a wall is listed with its net area', async () => {
   await look('finishes-dialog');
   await dialog.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(async () => (await rows('roomfinishes')).map((row) => row.slice(1, 4))).toEqual([['Floor', 'Wall tiles 200 × 200', '12 m²'], ['Walls', 'New finish', '36.2 m²']]);
-  expect((await rows('wallfinishlayers')).map((row) => row.slice(1, 5))).toEqual([['Substrate', 'Cement board', '12 mm', '3 m²'], ['Finish', 'Wall tiles 200 × 200', '7 mm', '3 m²']]);
+  await expect.poll(async () => (await rows('wallfinishlayers')).map((row) => row.slice(1, 5))).toEqual([['Substrate', 'Cement board', '12 mm', '3 m²'], ['Finish', 'Wall tiles 200 × 200', '7 mm', '3 m²']]);
   await page.evaluate(() => void halvynApp.commands.execute('model.schedules'));
   await page.getByLabel('Schedule', { exact: true }).selectOption('wallfinishtotals');
   await look('tiles-schedule');

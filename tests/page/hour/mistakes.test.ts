@@ -27,7 +27,7 @@ test('a wall of no length, a level with a house on it, and closing without savin
   await status('Type a length').waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
-  expect(await page.evaluate(elements)).toBe(before);
+  await expect.poll(() => page.evaluate(elements)).toBe(before);
 
   // a level with a house on it stays
   await page.getByRole('tab', { name: 'Levels', exact: true }).first().click();

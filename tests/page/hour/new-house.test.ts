@@ -71,7 +71,7 @@ test.each([
   // the plan above begins over these walls, and catches their corners
   await page.getByRole('tab', { name: 'Level 1', exact: true }).click();
   await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.underlay?.segs.length ?? 0)).toBeGreaterThan(0);
-  expect(await page.evaluate(([x, y]) => halvynApp.ST.modelUi!.kit.snapAt([x + 20, y + 20], { shiftKey: false }).kind, [l, w] as const)).toBe('end');
+  await expect.poll(() => page.evaluate(([x, y]) => halvynApp.ST.modelUi!.kit.snapAt([x + 20, y + 20], { shiftKey: false }).kind, [l, w] as const)).toBe('end');
   await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
 
   // the storey above stands on it

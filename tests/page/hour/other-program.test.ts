@@ -102,7 +102,7 @@ test.skipIf(!hasData)('a door gets narrower; undone, done again and saved, the f
   await expect.poll(said).toBe('1250');
   await page.keyboard.press('Control+y');
   await expect.poll(said).toBe('1100');
-  expect(await picked(page)).toBe(1);
+  await expect.poll(() => picked(page)).toBe(1);
 
   await page.keyboard.press('Control+s');
   await page.getByRole('status').filter({ hasText: 'duplex.ifc is saved' }).first().waitFor();

@@ -46,7 +46,7 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await look('library-swap');
   await item('Armchair').click();
   await expect.poll(status).toMatch('Chair is now Armchair.');
-  expect((await placed())[1]).toMatchObject({ name: 'Armchair', itemNumber: '12' });
+  await expect.poll(async () => (await placed())[1]).toMatchObject({ name: 'Armchair', itemNumber: '12' });
 
   await press('Control+z');
   await expect.poll(async () => (await placed())[1].name).toBe('Chair');

@@ -132,7 +132,7 @@ test('a wall gets a niche in Wexlan and a round hole elsewhere, both exactly, an
   await panel.getByText('For the waste pipe').waitFor();
   await page.locator('.ribbon-tabs').getByRole('tab', { name: 'Modify', exact: true }).click();
   const links = page.locator('[data-tool="part.links"]');
-  expect(await links.getAttribute('data-changed')).toBe('1');
+  await expect.poll(() => links.getAttribute('data-changed')).toBe('1');
   await panel.getByRole('button', { name: 'Take the new shape' }).click();
   await panel.getByText('Taken').waitFor();
   await app.look('pipe-back');

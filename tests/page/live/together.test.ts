@@ -100,8 +100,8 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await expect.poll(() => walls(guest)).toEqual(await walls(page));
 
   await anna.press('Control+z');
-  expect(await agreed()).toBe(second);
-  expect(await walls(page)).toHaveLength(3);
+  await expect.poll(agreed).toBe(second);
+  await expect.poll(() => walls(page)).toHaveLength(3);
   await expect.poll(() => walls(guest)).toEqual(await walls(page));
   await ben.press('Control+z');
   await expect.poll(async () => (await walls(page)).length).toBe(2);
@@ -112,7 +112,7 @@ test('a guest joins by link; what one does the other sees; of two at one wall th
   await page.getByRole('button', { name: 'Share', exact: true }).first().click();
   await anna.look('live-changes');
   await page.getByRole('listitem').filter({ hasText: 'Ben' }).getByRole('button', { name: /changed/ }).click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(1);
   await ben.press('Control+z');
   await expect.poll(async () => (await walls(page)).length).toBe(2);
 

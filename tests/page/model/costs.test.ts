@@ -35,7 +35,7 @@ test('windows of each size are counted and priced, and the plan reads the same f
   await line('Casement window 700 × 700').getByRole('textbox').fill('250');
   await page.keyboard.press('Enter');
   await expect.poll(() => cost('Casement window 700 × 700')).toBe('500.00');
-  expect(await cost('Casement window 1000 × 1300')).toBe('400.00');
+  await expect.poll(() => cost('Casement window 1000 × 1300')).toBe('400.00');
   await bill.scrollIntoViewIfNeeded();
   await app.look('costs-bill');
 

@@ -51,7 +51,7 @@ test.skipIf(!hasData)('project information and materials are there after saving 
   await page.keyboard.press('Tab');
   await page.getByText('Area in m² takes a number.').first().waitFor();
   await page.getByLabel('Listed building', { exact: true }).selectOption({ label: 'No' });
-  expect(await begin.inputValue()).toBe('2026-03-14');
+  await expect.poll(() => begin.inputValue()).toBe('2026-03-14');
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
 
   await command(page, 'Materials', 'Model');
@@ -123,7 +123,7 @@ test.skipIf(!hasData)('a slab is saved as a roof, and is a slab again when the f
   expect(await readFile(saved, 'latin1')).toMatch(new RegExp(`^#${slab}= ?IFCROOF\\(`, 'm'));
 
   const again = await openHouse(saved);
-  expect(await again.evaluate((id) => halvynApp.ST.model!.classOf.get(id), slab)).toBe('IfcSlab');
+  await expect.poll(() => again.evaluate((id) => halvynApp.ST.model!.classOf.get(id), slab)).toBe('IfcSlab');
 });
 
 test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back as two changes, and one undo takes them back', async () => {
@@ -146,7 +146,7 @@ test.skipIf(!hasData)('doors go out to a workbook, two changed cells come back a
   await expect.poll(doors).toContain('Front door');
   await page.keyboard.press('Control+z');
   await expect.poll(doors).toEqual(before);
-  expect(await page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(0);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(0);
 });
 
 test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is kept with the project', async () => {
@@ -171,7 +171,7 @@ test.skipIf(!hasData)('a query joins doors to their walls, selects them, and is 
   expect(shown.sort()).toEqual(doors.map(([, opening, door]) => [lineOf(door)[3], lineOf(wallOf.get(opening)!)[3], lineOf(wallOf.get(opening)!)[2]]).sort());
 
   await rows.first().click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(2);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(2);
   await page.getByRole('button', { name: 'Save query in the project' }).click();
   await page.getByLabel('Name of the query').fill('Doors in walls');
   await page.keyboard.press('Enter');

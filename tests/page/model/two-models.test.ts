@@ -36,5 +36,5 @@ test.skipIf(!hasData)('both files are drawn, and a picked element of the second 
   });
   await page.mouse.click(slab.at.x, slab.at.y);
   await expect.poll(() => page.locator('.properties').innerText()).toContain(`#${slab.first}`);
-  expect(await page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name))).toEqual(['Ifc2x3_Duplex_Architecture.ifc']);
+  await expect.poll(() => page.evaluate(() => [...halvynApp.ST.viewer.selection].map((key) => halvynApp.entryOf(key)?.name))).toEqual(['Ifc2x3_Duplex_Architecture.ifc']);
 });

@@ -57,9 +57,9 @@ test('a box with a hole is drawn, typed, undone, saved and opened again', async 
 
   const whole = await app.info();
   await page.keyboard.press('Control+z');
-  expect(await app.info()).toMatchObject({ volume: 27.5, steps: 4 });
+  await expect.poll(() => app.info()).toMatchObject({ volume: 27.5, steps: 4 });
   await page.keyboard.press('Control+y');
-  expect((await app.info()).text).toBe(whole.text);
+  await expect.poll(async () => (await app.info()).text).toBe(whole.text);
 
   // saved, and the same model after the page was loaded anew
   await page.keyboard.press('Control+s');

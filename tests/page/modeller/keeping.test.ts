@@ -48,7 +48,7 @@ test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovere
   await page.getByRole('treeitem', { name: 'Folder' }).first().click();
   await page.keyboard.press('Delete');
   await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('It lies in the locked folder “Folder”.');
-  expect(await placed()).toHaveLength(2);
+  await expect.poll(placed).toHaveLength(2);
 
   // a scene with it, one from above without it, and back
   await showPanel(page, 'Scenes');

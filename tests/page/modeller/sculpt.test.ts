@@ -47,7 +47,7 @@ test('a box is kneaded under the brush, a stroke is one step, and the mesh becom
   await stroke([0.5, 0, 1], [0.5, -1.2, 1]);
   expect((await state()).steps).toBe(before.steps + 4);
   for (let i = 0; i < 3; i++) await page.keyboard.press('Control+z');
-  expect(await state()).toMatchObject({ kind: 'mesh', top: 2 });
+  await expect.poll(state).toMatchObject({ kind: 'mesh', top: 2 });
   await page.keyboard.press('Space');
   await command(page, 'Back to faces', 'Sculpt');
   expect(await state()).toMatchObject({ kind: 'group', faces: 6, top: 2 });

@@ -104,7 +104,7 @@ test('a house from nothing gets an upper floor, is undone to the start, done aga
   await press('Control+a');
   await page.evaluate(() => void halvynApp.commands.execute('edit.copy-levels'));
   await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click();
-  await expect.poll(() => said()).toMatchObject({ walls: 6, above: 6, solid: 26 });
+  await expect.poll(said).toMatchObject({ walls: 6, above: 6, solid: 26 });
   await expect.poll(async () => (await said()).schedule.length).toBe(6);
   await press('Escape');
   const two = await said();
@@ -114,7 +114,7 @@ test('a house from nothing gets an upper floor, is undone to the start, done aga
   for (let i = 0; i < steps; i++) await press('Control+z');
   expect(await said()).toEqual({ walls: 0, above: 0, openings: [], plan: [], schedule: [], solid: 0 });
   for (let i = 0; i < steps; i++) await press('Control+y');
-  await expect.poll(() => said()).toEqual(two);
+  await expect.poll(said).toEqual(two);
 
   await page.keyboard.press('Control+s');
   await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).press('Enter');

@@ -49,10 +49,10 @@ test('walls are moved by typed values, at their grips and at their distances', a
   await to(2000, -2000);
   await page.mouse.down({ button: 'right' });
   await page.mouse.up({ button: 'right' });
-  expect(await page.evaluate(() => [halvynApp.ST.modelUi!.kit.S.tool, halvynApp.ST.modelUi!.kit.S.chain.length])).toEqual(['wall', 0]);
+  await expect.poll(() => page.evaluate(() => [halvynApp.ST.modelUi!.kit.S.tool, halvynApp.ST.modelUi!.kit.S.chain.length])).toEqual(['wall', 0]);
   await page.mouse.down({ button: 'right' });
   await page.mouse.up({ button: 'right' });
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.S.tool)).toBe('select');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.S.tool)).toBe('select');
 });
 
 test('a door of the library stands in a wall, or on its own', async () => {
@@ -109,7 +109,7 @@ test('tools add their own rows to the properties of a wall', async () => {
   await box.press('Enter');
   await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(2);
   // the wall stays picked
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.wallsPicked().length)).toBe(1);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.wallsPicked().length)).toBe(1);
   await app.look('plan-props');
 });
 

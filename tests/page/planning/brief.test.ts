@@ -14,7 +14,7 @@ test('a pasted list of rooms is held against the sample house', async () => {
   await page.getByRole('button', { name: 'Add rooms' }).click();
   const rows = page.locator('.brief tbody tr');
   await expect.poll(() => rows.count()).toBe(5);
-  expect((await page.locator('.brief tbody td:nth-child(6)').allInnerTexts()).slice(0, 4)).toEqual(['As asked', 'Too little', 'Too little', 'Not drawn yet']);
+  await expect.poll(async () => (await page.locator('.brief tbody td:nth-child(6)').allInnerTexts()).slice(0, 4)).toEqual(['As asked', 'Too little', 'Too little', 'Not drawn yet']);
 
   await page.getByRole('textbox', { name: 'm² each: Living room' }).click();
   await page.keyboard.press('Control+a');

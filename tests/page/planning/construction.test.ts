@@ -40,7 +40,7 @@ test.skipIf(!hasData)('the walls of a plan are waiting, in progress and built on
   await page.locator('.fd-bar input[type="date"]').fill('2010-09-22');
   await expect.poll(colours).toEqual(painted);
   const names = () => page.locator('.fd-tasks tbody tr td:first-child').allInnerTexts();
-  expect(await names()).toEqual(['Slab #1', 'Wall #1', 'Wall #2', 'Wall #3', 'Wall #4']);
+  await expect.poll(names).toEqual(['Slab #1', 'Wall #1', 'Wall #2', 'Wall #3', 'Wall #4']);
 
   await page.getByRole('button', { name: 'Keep the schedule in the project' }).click();
   await page.getByText('This schedule is not kept in the project yet.').waitFor({ state: 'detached' });

@@ -31,7 +31,7 @@ test('a sheet that is issued is issued in the list of deliverables, and one undo
   await dialog.getByRole('button', { name: 'Close' }).last().click();
   await expect.poll(told).toEqual(['Issued', 'A · 2026-05-04']);
   const issues = () => page.evaluate(() => halvynApp.ST.views!.now.sheets.map(({ fields }) => fields.revision ?? ''));
-  expect(await issues()).toEqual(['A']);
+  await expect.poll(issues).toEqual(['A']);
 
   await press('Control+z');
   await expect.poll(told).toEqual(['Not started', '']);

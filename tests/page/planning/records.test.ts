@@ -19,7 +19,7 @@ test('a site instruction is about the elements that are selected', async () => {
   await page.keyboard.press('Enter');
   const row = page.locator('.owed tbody tr');
   await expect.poll(() => row.innerText()).toContain('SI-1');
-  expect(await row.locator('td').last().innerText()).toBe('1');
+  await expect.poll(() => row.locator('td').last().innerText()).toBe('1');
   await expect.poll(() => page.getByText('Fill the gap (Open)').count()).toBe(1);
   await page.getByRole('textbox', { name: 'Costs: SI-1' }).click();
   await page.keyboard.type('200 EUR');
@@ -27,5 +27,5 @@ test('a site instruction is about the elements that are selected', async () => {
   await app.look('records');
   await page.getByLabel('State: SI-1').selectOption('closed');
   await expect.poll(() => page.getByText('Fill the gap (Closed)').count()).toBe(1);
-  expect(await page.getByRole('textbox', { name: 'Costs: SI-1' }).inputValue()).toBe('200 EUR');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Costs: SI-1' }).inputValue()).toBe('200 EUR');
 });

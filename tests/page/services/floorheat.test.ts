@@ -50,9 +50,9 @@ test('four rooms are heated from one manifold', async () => {
   await click(1500, 2000);
   await page.keyboard.press('Enter');
   await expect.poll(() => page.evaluate(() => halvynApp.ST.editor!.changes.length)).toBe(first + 1);
-  expect(lengths(await page.evaluate(text))).toHaveLength(4);
-  expect(clashes(await page.evaluate(text))).toBe(0);
-  expect([...(await page.evaluate(text)).matchAll(/'SpacingMm',\$,IFCREAL\((\d+)/g)].map(([, mm]) => mm).sort()).toEqual(['150', '200', '200', '200']);
+  await expect.poll(async () => lengths(await page.evaluate(text))).toHaveLength(4);
+  await expect.poll(async () => clashes(await page.evaluate(text))).toBe(0);
+  await expect.poll(async () => [...(await page.evaluate(text)).matchAll(/'SpacingMm',\$,IFCREAL\((\d+)/g)].map(([, mm]) => mm).sort()).toEqual(['150', '200', '200', '200']);
   await press('Escape');
   await page.evaluate(() => halvynApp.ST.viewer.view('top'));
   await look('floorheat');

@@ -22,7 +22,7 @@ test('a room shows its light, and a spot brings more of it to the middle', async
   await panel.getByRole('combobox', { name: 'Calculations' }).selectOption('light');
   const lux = async () => Number(/(\d+) lux/.exec((await panel.textContent()) ?? '')?.[1]);
   await expect.poll(lux).toBeGreaterThan(0);
-  expect(await panel.textContent()).toContain('taken to shine evenly');
+  await expect.poll(() => panel.textContent()).toContain('taken to shine evenly');
   const even = await lux();
   await look('lighting');
   await panel.getByText(/^Room 1/).click();

@@ -38,7 +38,7 @@ test('a specification and a product are made and used', async () => {
   await pick('Pipe');
   await page.locator('.plan-options [data-option="system"] select').selectOption('hw');
   await page.locator('.plan-options [data-option="system"] select').selectOption('cw');
-  expect(await page.locator('.plan-options [data-option="mat"] select').evaluate((select: HTMLSelectElement) => select.value)).toBe('spec:copper');
+  await expect.poll(() => page.locator('.plan-options [data-option="mat"] select').evaluate((select: HTMLSelectElement) => select.value)).toBe('spec:copper');
   await press('Escape');
 
   await page.evaluate(() => halvynApp.commands.execute('equipment.place'));

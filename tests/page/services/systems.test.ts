@@ -14,7 +14,7 @@ test('a system is picked and renamed in the Systems panel', async () => {
   const row = page.getByRole('tree', { name: 'Systems' }).getByRole('treeitem').first();
   await expect.poll(() => row.textContent()).toContain('Cold water');
   await row.click();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(3);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(3);
   await page.keyboard.press('F2');
   await page.keyboard.type('Drinking water');
   await page.keyboard.press('Enter');

@@ -165,7 +165,7 @@ test('walls that one view draws thick and red print so, and all black through th
   await page.locator('.look-form [data-pen-color]').selectOption('layer-red');
   await page.locator('[data-pen-apply]').click();
   await page.keyboard.press('Escape');
-  expect([...colours(await printView())]).toEqual(['0.7882 0.2706 0.2353 RG']);
+  await expect.poll(async () => [...colours(await printView())]).toEqual(['0.7882 0.2706 0.2353 RG']);
 
   await page.getByRole('tab', { name: 'Sheets', exact: true }).click();
   await command(page, 'Pens and print style');
@@ -180,7 +180,7 @@ test('walls that one view draws thick and red print so, and all black through th
   await expect.poll(() => page.locator('[data-ps-print]').inputValue()).toBe('Office');
   await look('pens');
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
-  expect([...colours(await printView())]).toEqual([]);
+  await expect.poll(async () => [...colours(await printView())]).toEqual([]);
 
   // two sheets, of which the set holds the second one first
   const dialog = page.locator('dialog.sheet-editor');

@@ -92,5 +92,5 @@ test('the house keeps to its plot', async () => {
   const before = await elements();
   await again.press('Delete');
   await expect.poll(() => again.page.getByText('Setback, side 4').count()).toBe(0);
-  expect(await elements()).toBeGreaterThanOrEqual(before - 1);
+  await expect.poll(elements).toBeGreaterThanOrEqual(before - 1);
 });

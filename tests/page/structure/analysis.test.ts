@@ -39,7 +39,7 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   await expect.poll(() => rows.count()).toBe(3);
   await expect.poll(drawn).toMatchObject({ curves: 3 });
   await look('analysis-deflection');
-  expect(await panel.locator('.frame-results .over').count()).toBe(0);
+  await expect.poll(() => panel.locator('.frame-results .over').count()).toBe(0);
 
   // five times the load is too much for the beam
   await panel.locator('.frame-load input').fill('60');
@@ -80,7 +80,7 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   // the person says that the frame is braced
   await panel.locator('summary', { hasText: 'Steel check' }).click();
   const columns = panel.locator('[data-field="sway"]');
-  expect(await columns.inputValue()).toBe('2');
+  await expect.poll(() => columns.inputValue()).toBe('2');
   await panel.getByText('as if the frame can sway').scrollIntoViewIfNeeded();
   await look('analysis-sway');
   await columns.fill('1');
@@ -132,8 +132,8 @@ test('a drawn portal is analysed, reported, and out of date after an edit', asyn
   const shear = await panel.getByText('Base shear').textContent();
   const [V, Cs, W] = [/shear ([\d.]+)/, /Cs ([\d.]+)/, /weight ([\d.]+)/].map((part) => Number(part.exec(shear!)![1]));
   expect(V / (Cs * W)).toBeCloseTo(1, 1);
-  expect(Number(await panel.locator('.frame-results tfoot td').nth(2).textContent())).toBe(V);
-  expect(Number(await panel.locator('.frame-results tbody td').nth(4).textContent())).toBeGreaterThan(0);
+  await expect.poll(async () => Number(await panel.locator('.frame-results tfoot td').nth(2).textContent())).toBe(V);
+  await expect.poll(async () => Number(await panel.locator('.frame-results tbody td').nth(4).textContent())).toBeGreaterThan(0);
   await look('analysis-storeys');
 
   // the same earthquake through the modes of the frame, and a shake in time

@@ -35,7 +35,7 @@ test('a drawn concrete frame is checked once its bars are typed', async () => {
   await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBe(3);
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('util');
   await look('concrete-utilisation');
-  expect(await panel.locator('.frame-results tbody td:nth-child(4)').allTextContents()).toEqual([1, 2, 3].map(() => expect.stringMatching(/^\d+ %$/)));
+  await expect.poll(() => panel.locator('.frame-results tbody td:nth-child(4)').allTextContents()).toEqual([1, 2, 3].map(() => expect.stringMatching(/^\d+ %$/)));
 
   // the same bars to Eurocode, and one section of stronger concrete
   await panel.locator('[data-field="code"]').selectOption({ label: 'Eurocode 3' });

@@ -23,5 +23,5 @@ test('a house in wind, shaken and under water', async () => {
   await panel.getByText('rooms get wet').waitFor();
   await panel.getByRole('slider').fill('700');
   await look('hazard-flood');
-  expect(await page.getByText(/\d+ problems/).count()).toBe(1);
+  await expect.poll(() => page.getByText(/\d+ problems/).count()).toBe(1);
 });

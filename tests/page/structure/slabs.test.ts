@@ -18,7 +18,7 @@ test('floors carry a load to the walls', async () => {
   await panel.getByRole('button', { name: 'Slabs', exact: true }).click();
   await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBeGreaterThan(0);
   await look('slabs-deflection');
-  expect(await panel.locator('.frame-results tbody td:nth-child(2)').first().textContent()).toMatch(/\d+ of 565 mm²\/m/);
+  await expect.poll(() => panel.locator('.frame-results tbody td:nth-child(2)').first().textContent()).toMatch(/\d+ of 565 mm²\/m/);
   await panel.getByRole('combobox', { name: 'What is drawn over the model' }).selectOption('slabx');
   await look('slabs-moment');
 });

@@ -59,7 +59,7 @@ test.skipIf(!hasData)('doors are numbered and a column is filled down; each step
 
   const grid = await doorTable(page);
   const marks = ['D-001', 'D-002', 'D-003'];
-  expect((await column(grid, 'Mark')).sort()).toEqual(marks);
+  await expect.poll(async () => (await column(grid, 'Mark')).sort()).toEqual(marks);
 
   const first = grid.locator('tbody tr').first().locator('td').last();
   await first.click();
@@ -108,8 +108,8 @@ test.skipIf(!hasData)('doors are numbered and a column is filled down; each step
   expect(errors).toEqual([]);
 
   const again = await doorTable((await open(file)).page);
-  expect((await column(again, 'Mark')).sort()).toEqual(marks);
-  expect(await column(again, 'Description')).toEqual(filled);
+  await expect.poll(async () => (await column(again, 'Mark')).sort()).toEqual(marks);
+  await expect.poll(() => column(again, 'Description')).toEqual(filled);
 });
 
 test('a set of own properties is defined, given to doors and filled in; the schedules list what was drawn', async () => {

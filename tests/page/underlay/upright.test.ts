@@ -51,7 +51,7 @@ test('a picture stands behind an elevation, scaled and moved there, is printed, 
   await page.getByRole('textbox', { name: 'True length of this line' }).fill('6000');
   await page.getByRole('button', { name: 'Scale the picture' }).click();
   await expect.poll(async () => (await pictures())[0].width).toBeGreaterThan(11_900);
-  expect((await pictures())[0].width).toBeLessThan(12_100);
+  await expect.poll(async () => (await pictures())[0].width).toBeLessThan(12_100);
   await look('upright');
 
   const { x, y } = (await pictures())[0];

@@ -35,7 +35,7 @@ test('a print of a view with annotations only has all of it or what shows; an el
   await page.mouse.down();
   await page.mouse.move(corners[1][0], corners[1][1], { steps: 5 });
   await page.mouse.up();
-  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(10);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBeGreaterThan(10);
   await press('Escape');
 
   await showPanel(page, 'Colours');

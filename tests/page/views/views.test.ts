@@ -188,7 +188,7 @@ test('an elevation is cropped by two corners, shown whole again, and tiled into 
   const near = await scale();
   await look('views-panes');
   await page.getByRole('button', { name: 'Work in pane 1' }).click();
-  expect(await scale()).toBeLessThan(near);
+  await expect.poll(scale).toBeLessThan(near);
   await page.locator('.view-tabs').getByRole('tab', { name: 'East', exact: true }).click();
   await drawing.waitFor();
   await expect.poll(() => below.count()).toBe(0);
@@ -206,7 +206,7 @@ test('what is drawn on a copy that follows its view stands on both, and the way 
   await page.getByRole('menuitem', { name: 'Copy that follows this view', exact: true }).click();
   await expect.poll(shown).toBe('callout-1');
   const plan = await page.evaluate(() => `plan:${halvynApp.ST.views!.now.levels[0].guid}`);
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.annoKey)).toBe(plan); // dimensions go there, too
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.annoKey)).toBe(plan); // dimensions go there, too
 
   await page.getByRole('button', { name: 'Callout', exact: true }).click();
   await click(1000, 1000);
@@ -214,7 +214,7 @@ test('what is drawn on a copy that follows its view stands on both, and the way 
   await expect.poll(drawn).toEqual(['callout-2']);
   await page.evaluate(() => void halvynApp.commands.execute('view.parent'));
   await expect.poll(shown).toBe('');
-  expect(await drawn()).toEqual(['callout-2']);
+  await expect.poll(drawn).toEqual(['callout-2']);
   expect(page.context().pages()).toHaveLength(1);
   await press('Control+z');
   await expect.poll(drawn).toEqual([]);

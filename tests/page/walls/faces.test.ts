@@ -91,7 +91,7 @@ test('a curtain wall gets a transom where it is clicked', async () => {
   await press('Delete');
   await page.mouse.click(...(await onFace(app, 600, 900)));
   await page.locator('[data-mp-facemullion]').selectOption('no');
-  expect(await lines()).toEqual([['1500', '2400'], ['900 bare']]);
+  await expect.poll(lines).toEqual([['1500', '2400'], ['900 bare']]);
   await app.look('walls-curtain-face');
 });
 
@@ -106,7 +106,7 @@ test('picked walls get another type, and the report says what followed', async (
   await page.getByText('Change type', { exact: true }).click();
   await page.getByRole('searchbox', { name: 'Search types' }).fill('300');
   await page.locator('.type-swap-list button').first().click();
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t }) => t))).toEqual([300, 200, 200, 200]);
-  expect(await page.locator('.type-swap-report li').allTextContents()).toContain('1 wall: 200 mm became 300 mm');
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ t }) => t))).toEqual([300, 200, 200, 200]);
+  await expect.poll(() => page.locator('.type-swap-report li').allTextContents()).toContain('1 wall: 200 mm became 300 mm');
   await app.look('walls-swap');
 });

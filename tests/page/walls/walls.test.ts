@@ -148,7 +148,7 @@ test('a gable wall goes up to the roof over it, which takes a window', async () 
   await click(5950, 1500);
   await page.evaluate(() => halvynApp.commands.execute('wall.attach-top'));
   await page.getByRole('menuitem').first().click();
-  expect(await body(1)).toEqual(['IFCTRIANGULATEDFACESET']);
+  await expect.poll(() => body(1)).toEqual(['IFCTRIANGULATEDFACESET']);
   await press('Escape');
   await tool('Roof window');
   await to(3000, 1000);

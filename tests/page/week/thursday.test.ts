@@ -33,7 +33,7 @@ test('drawings on sheets, schedules, quantities and costs', async () => {
   await page.getByRole('button', { name: 'Make the sheets' }).click();
   await page.getByRole('dialog', { name: 'Sheets and sets' }).getByRole('button', { name: 'Close' }).last().click();
   const sheets = () => page.evaluate(() => halvynApp.ST.views!.now.sheets.map(({ number }) => number));
-  expect((await sheets()).length).toBeGreaterThan(9);
+  await expect.poll(async () => (await sheets()).length).toBeGreaterThan(9);
 
   await page.evaluate(() => halvynApp.commands.execute('plan.fit'));
   await command(page, 'Schedules', 'Model');

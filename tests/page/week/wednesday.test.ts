@@ -61,7 +61,7 @@ test('services, a beam, clashes and a colleague', async () => {
   await panel.getByRole('button', { name: 'Add load' }).click();
   await panel.getByRole('button', { name: 'Analyse' }).click();
   await expect.poll(() => panel.locator('.frame-results tbody tr').count()).toBe(3);
-  expect(await panel.locator('.frame-results .over').count()).toBe(0);
+  await expect.poll(() => panel.locator('.frame-results .over').count()).toBe(0);
 
   await command(page, 'Clashes', 'Check');
   const find = page.getByRole('button', { name: 'Find clashes' });
