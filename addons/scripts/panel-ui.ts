@@ -33,7 +33,7 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
   const output = make('div', { className: 'scripts-console' });
   output.setAttribute('role', 'log');
   output.setAttribute('aria-label', t('output'));
-  const say = (text: string, tone: Tone = ''): HTMLElement => {
+  const say = (text: string, tone: Tone = '', show = true): HTMLElement => {
     const line = make('div', { className: tone }, text);
     const at = Number(/\bline (\d+)/.exec(tone === 'error' ? text : '')?.[1]);
     if (at) {
@@ -46,12 +46,12 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
       gutterMarks.fault = at;
       paintGutter();
     }
-    put(line);
+    put([line], show);
     return line;
   };
-  const put = (...lines: HTMLElement[]) => {
+  const put = (lines: HTMLElement[], show = true) => {
     output.append(...lines);
-    showOutput();
+    if (show) showOutput();
     while (output.childElementCount > MOST_LINES) output.firstElementChild!.remove();
     output.scrollTop = output.scrollHeight;
   };
@@ -161,7 +161,7 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
     line.textContent = t(`run.${of === 'lua' ? 'lua.' : ''}${done ? 'loaded' : 'loading'}`, { mb, pct: Math.round((loaded / total) * 100) });
   };
   const host = scriptHost(api, {
-    print: (text) => put(...text.split('\n').slice(-MOST_LINES).map((line) => make('div', {}, line))),
+    print: (text) => put(text.split('\n').slice(-MOST_LINES).map((line) => make('div', {}, line))),
     load,
     held(line) {
       gutterMarks.here = line;
@@ -248,8 +248,9 @@ export function makePanel(api: HalvynApi, store: ScriptStore, storeChanged: () =
     recordButton.disabled = true;
     try {
       if (!recorder.active) {
+        showOutput();
         await recorder.start();
-        say(t('record.started'), 'info');
+        say(t('record.started'), 'info', false); // the person may have turned to another page meanwhile
       } else {
         clearTimeout(counting);
         const { text, steps, comments } = await recorder.stop();
