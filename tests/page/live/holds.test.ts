@@ -46,7 +46,7 @@ test('a wall that one drags is marked for the other, who can’t drag, change or
   expect(await ends()).toEqual([before]);
 
   await page.mouse.up();
-  await expect.poll(() => ends()).toEqual([[before[0], before[1], x + 700, y]]);
+  await expect.poll(ends).toEqual([[before[0], before[1], x + 700, y]]);
   await expect.poll(async () => {
     // it is let go of a moment after
     if ((await ends())[0][2] === x + 700) await ben.drag([x + 700, y], [x + 1700, y]);

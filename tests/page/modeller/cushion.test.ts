@@ -90,6 +90,6 @@ test('a cushion is rounded, pulled by its cage and kneaded, and comes back from 
   await page.reload();
   await page.getByRole('button', { name: /^cushion\.wexlan/ }).click();
   await expect.poll(async () => (await app.info()).text).toBe(text);
-  expect(await state()).toMatchObject({ faces: shown.faces, top: shown.top });
+  await expect.poll(state).toMatchObject({ faces: shown.faces, top: shown.top });
   await app.look('cushion-again');
 });

@@ -32,7 +32,7 @@ test('a drawing without a unit is asked for it, and a COLLADA mesh stands in its
   await page.getByRole('dialog').getByRole('button', { name: 'Import' }).click();
   await expect.poll(box).toEqual([6, 4, 0]);
   // "Kitchen" has seven letters, and a dot
-  expect(await page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].map(({ faces }) => faces.size))).toContain(8);
+  await expect.poll(() => page.evaluate(() => [...globalThis.wexlanApp!.model.defs.values()].map(({ faces }) => faces.size))).toContain(8);
   await app.look('wexlan-plan');
 
   await bring('plates.dae', MESH);

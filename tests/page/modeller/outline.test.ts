@@ -70,7 +70,7 @@ test('a group is dragged into another one, a dimension moves it, and two section
   await expect.poll(cuts).toEqual([0, 0, 1]);
   await page.getByRole('button', { name: 'Section 1', exact: true }).click();
   await expect.poll(cuts).toBeNull();
-  expect(await model((m) => m.sections.size)).toBe(2);
+  await expect.poll(() => model((m) => m.sections.size)).toBe(2);
 
   // levels for the building, three metres apart until one is typed
   await showPanel(page, 'Levels');

@@ -57,7 +57,7 @@ test('panes show the model from other sides, and follow it', async () => {
   await expect.poll(() => page.evaluate(() => globalThis.wexlanApp!.view.view().dir.map((value) => Math.round(value * 100) / 100 + 0))).toEqual([0, 1, 0]);
   await page.getByRole('button', { name: 'Close this view' }).first().click();
   await page.getByRole('button', { name: 'Close this view' }).click();
-  expect(await page.locator('.wexlan-beside').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('.wexlan-beside').isVisible()).toBe(false);
 });
 
 test('through glasses each eye has its own picture; pictures are written in the chosen size and format', async () => {
@@ -79,7 +79,7 @@ test('through glasses each eye has its own picture; pictures are written in the 
   await command(page, 'Axes', 'View');
   const deep = await red();
   await page.getByRole('slider', { name: 'Depth' }).fill('0');
-  expect(await red()).toBeLessThan(deep / 10);
+  await expect.poll(red).toBeLessThan(deep / 10);
   await page.getByRole('button', { name: 'Without glasses' }).click();
 
   await command(page, 'Picture', 'File');
@@ -90,5 +90,5 @@ test('through glasses each eye has its own picture; pictures are written in the 
   await app.look('wexlan-picture');
   await dialog.getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => page.getByRole('status').allInnerTexts()).toContain('Written: Untitled.jpg');
-  expect(await page.evaluate(() => [globalThis.wexlanApp!.view.canvas.width, globalThis.wexlanApp!.view.canvas.height])).toEqual([w, h]);
+  await expect.poll(() => page.evaluate(() => [globalThis.wexlanApp!.view.canvas.width, globalThis.wexlanApp!.view.canvas.height])).toEqual([w, h]);
 });

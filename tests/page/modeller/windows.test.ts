@@ -65,6 +65,6 @@ test('a chair from a glTF file is copied into another window, and its legs stay 
   await other.type('1m');
   await next.keyboard.press('Control+v');
   await expect.poll(() => next.evaluate(() => [...globalThis.wexlanApp!.model.root.insts.values()].map(({ name, m }) => [name, Math.round(m[12] * 1000)]))).toEqual([['chair', 1000], ['chair', 0]]);
-  expect(await shapes(next)).toHaveLength(6);
+  await expect.poll(() => shapes(next)).toHaveLength(6);
   await next.screenshot({ path: 'test-results/chairs-pasted.png' });
 });

@@ -21,8 +21,8 @@ test('two neighbours come from a file of the surroundings, one of them is left o
   await page.getByRole('dialog').getByLabel('Plot boundary').selectOption({ index: 1 });
   await page.getByRole('button', { name: 'Add to the model' }).click();
   await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCWALL').length)).toBe(4);
-  expect(await page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCSPACE').length)).toBe(0);
-  expect(await page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text))).toEqual([]);
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCSPACE').length)).toBe(0);
+  await expect.poll(() => page.evaluate(() => halvynApp.problems.store.list({ source: 'halvyn.site' }).map(({ text }) => text))).toEqual([]);
 });
 
 test('a service tells what stands round the site, once it may be asked', async () => {

@@ -86,7 +86,7 @@ test('a site comes from another application, and both sides keep in step', async
   expect(await card.getByRole('button', { name: 'Ours' }).getAttribute('aria-pressed')).toBe('true');
   await card.getByRole('button', { name: 'Update' }).click();
   await expect.poll(ground).toBe(500);
-  expect(await plotCorner()).toBe(own);
+  await expect.poll(plotCorner).toBe(own);
   await press('Control+z');
   await expect.poll(ground).toBe(0);
   await press('Control+y');
@@ -102,7 +102,7 @@ test('a site comes from another application, and both sides keep in step', async
   await card.getByText('Revision 3 is there').waitFor();
   await card.getByRole('button', { name: 'Update' }).click();
   await expect.poll(() => card.getByText('In step').count()).toBe(5);
-  expect(await page.evaluate(() => halvynApp.cur()!.editor.revision)).toBeGreaterThan(0);
+  await expect.poll(() => page.evaluate(() => halvynApp.cur()!.editor.revision)).toBeGreaterThan(0);
   await card.getByRole('button', { name: 'Close', exact: true }).click();
   await command(page, 'Site link', 'Site');
   await card.getByText('revision 3').waitFor();
