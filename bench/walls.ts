@@ -1,4 +1,5 @@
-/// What joining and drawing the walls of a storey costs as it grows, and what moving one wall writes.
+/// What joining and drawing the walls of a storey costs as it grows, what moving one wall writes, and what it takes to
+/// give all walls of another program a type.
 
 import { planLoops } from '../base/loops';
 import type { Point } from '../base/plane';
@@ -9,6 +10,7 @@ import * as IfcEngine from '../bim/ifc/engine';
 import { freshOutlines, wallOutlines, type OutlineWall } from '../bim/walls/outlines';
 import { regenWalls } from '../bim/walls/regen';
 import { addWall, readWalls } from '../bim/walls/wall-model';
+import { swapWallType } from '../bim/walls/type-swap';
 import { changeWall } from '../bim/walls/wall-ops';
 import { ifcText } from '../bim/write/sample-model';
 import { ModelWriter } from '../bim/write/writer';
@@ -17,7 +19,54 @@ const ROUNDS = 9;
 const PER_STOREY = 500;
 
 export default async function walls(): Promise<Record<string, number>> {
-  return { ...drawing(), ...(await moving()) };
+  return { ...drawing(), ...(await moving()), ...(await retyping()) };
+}
+
+/// Their number grows eight times, all in one storey and with one material, as other programs write it.
+async function retyping(): Promise<Record<string, number>> {
+  const [few, many] = [500, 4000];
+  const models = await Promise.all([few, many].map(office));
+  const times: number[][] = [[], []];
+  for (let round = 0; round < 3; round++) {
+    models.forEach((open, i) => {
+      const { handle, guids } = open;
+      const start = performance.now();
+      swapWallType(guids, ['generic-300', 'generic-100'][round % 2])(handle);
+      times[i].push(performance.now() - start);
+    });
+  }
+  return { 'a type for 4,000 walls against 500, for each wall': (median(times[1]) / median(times[0]) / many) * few };
+}
+
+async function office(count: number) {
+  const lines: string[] = [];
+  const line = (text: string) => lines.push(`#${lines.length + 1}=${text};`);
+  const guid = () => `'${String(lines.length).padStart(22, '0')}'`;
+  const axes = line(`IFCAXIS2PLACEMENT3D(#${line('IFCCARTESIANPOINT((0.,0.,0.))')},$,$)`);
+  const context = line(`IFCGEOMETRICREPRESENTATIONCONTEXT($,'Model',3,1.E-05,#${axes},$)`);
+  const units = line(`IFCUNITASSIGNMENT((#${line('IFCSIUNIT(*,.LENGTHUNIT.,.MILLI.,.METRE.)')}))`);
+  const project = line(`IFCPROJECT(${guid()},$,'P',$,$,$,$,(#${context}),#${units})`);
+  const place = line(`IFCLOCALPLACEMENT($,#${axes})`);
+  const storey = line(`IFCBUILDINGSTOREY(${guid()},$,'S',$,$,#${place},$,$,.ELEMENT.,0.)`);
+  line(`IFCRELAGGREGATES(${guid()},$,$,$,#${project},(#${storey}))`);
+  const up = line('IFCDIRECTION((0.,0.,1.))');
+  const ways = ['1.,0.,0.', '0.,1.,0.'].map((way) => line(`IFCDIRECTION((${way}))`));
+  const walls = Array.from({ length: count }, (_, i) => {
+    const [room, way] = [i >> 1, i & 1];
+    const length = way ? 3000 : 4000;
+    const at = line(`IFCCARTESIANPOINT((${(room % 40) * 4000}.,${Math.floor(room / 40) * 3000}.,0.))`);
+    const own = line(`IFCLOCALPLACEMENT(#${place},#${line(`IFCAXIS2PLACEMENT3D(#${at},#${up},#${ways[way]})`)})`);
+    const middle = line(`IFCAXIS2PLACEMENT2D(#${line(`IFCCARTESIANPOINT((${length / 2}.,0.))`)},$)`);
+    const solid = line(`IFCEXTRUDEDAREASOLID(#${line(`IFCRECTANGLEPROFILEDEF(.AREA.,$,#${middle},${length}.,150.)`)},#${axes},#${up},2800.)`);
+    const shape = line(`IFCPRODUCTDEFINITIONSHAPE($,$,(#${line(`IFCSHAPEREPRESENTATION(#${context},'Body','SweptSolid',(#${solid}))`)}))`);
+    return `#${line(`IFCWALL(${guid()},$,'W',$,$,#${own},#${shape},$,$)`)}`;
+  }).join();
+  line(`IFCRELCONTAINEDINSPATIALSTRUCTURE(${guid()},$,$,$,(${walls}),#${storey})`);
+  line(`IFCRELASSOCIATESMATERIAL(${guid()},$,$,$,(${walls}),#${line("IFCMATERIAL('Brick',$,$)")})`);
+  const api = new IfcEngine.IfcAPI();
+  await api.Init({ booleanKernel: false });
+  const mid = api.OpenModel(new TextEncoder().encode(`ISO-10303-21;\nHEADER;\nFILE_DESCRIPTION((''),'2;1');\nFILE_NAME('','',(''),(''),'','','');\nFILE_SCHEMA(('IFC4'));\nENDSEC;\nDATA;\n${lines.join('\n')}\nENDSEC;\nEND-ISO-10303-21;\n`));
+  return { handle: { W: IfcEngine, api, mid }, guids: readWalls(new ModelWriter(IfcEngine, api, mid)).map(({ guid: id }) => id) };
 }
 
 /// Moves the same wall in one storey alone and in one of ten.

@@ -27,7 +27,8 @@ export interface SwappedTypes {
 /// Gives elements another type, or none with an empty key.
 export const swapElementType = (guids: readonly string[], key: string) =>
   op((w) => {
-    const elements = typedElements(w).filter(({ guid }) => guids.includes(guid));
+    const asked = new Set(guids);
+    const elements = typedElements(w).filter(({ guid }) => asked.has(guid));
     const changed = elements.filter(({ typeKey }) => typeKey !== key);
     const type = key ? retype(w, changed, key) : null;
     if (!key) {
@@ -58,7 +59,8 @@ export const saveElementType = (type: ElementType, assign: readonly string[] = [
   op((w) => {
     const kind = kindOfKey(type.key) as ElementKind;
     const { id: typeId } = writeType(w, kind, type);
-    const elements = typedElements(w).filter(({ guid, typeKey }) => typeKey === type.key || assign.includes(guid));
+    const asked = new Set(assign);
+    const elements = typedElements(w).filter(({ guid, typeKey }) => typeKey === type.key || asked.has(guid));
     retype(w, elements, type.key);
     const ids = elements.map(({ id }) => id);
     return { id: ids[0] ?? null, ids, typeId };

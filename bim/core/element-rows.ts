@@ -73,24 +73,26 @@ export function elementSections(app: HalvynContext, { entry, ids }: Picked): { i
   });
   const identity = { id: 'identity', title: t('prop.identity'), rows: [...attributes, ...fixedRows(data)] };
 
-  const sets = sharedSets(data).map(({ first, all }): SectionContent => {
+  const shared = sharedSets(data);
+  const sets = shared.map(({ first, all }): SectionContent => {
     const rows = first.rows.flatMap((row): PropertyRow[] => {
       const same = all.map((set) => (set === first ? row : set.rows.find((other) => other.name === row.name)));
       if (same.some((other) => !other)) return [];
-      const texts = same.map((other) => shownValue(other!, units));
-      const mixed = texts.some(({ value }) => value !== texts[0].value);
+      const shown = shownValue(row, units);
+      const alike = (other: DataRow) => other.value === row.value && other.measure === row.measure && other.type === row.type;
+      const mixed = same.some((other) => !alike(other!) && shownValue(other!, units).value !== shown.value);
       const edit = (typed: string) => {
         const text = fileText(row, typed, units);
         return change(({ id }, at) => ({ id, ref: same[at]!.ref!, text }));
       };
       const yes = row.measure === 'yes' ? ['yes', 'no'].map((word) => ({ value: t(`prop.${word}`), label: t(`prop.${word}`) })) : undefined;
       const can = editable && same.every((other) => other?.ref);
-      return [{ label: propertyLabel(row.name), tip: row.name, ...texts[0], ...(mixed ? { value: '' } : {}), mixed, choices: yes, edit: can ? edit : undefined }];
+      return [{ label: propertyLabel(row.name), tip: row.name, ...shown, ...(mixed ? { value: '' } : {}), mixed, choices: yes, edit: can ? edit : undefined }];
     });
     return { id: first.name, title: first.name || t('prop.set'), rows };
   });
   const kept = sets.filter((set) => set.rows!.length);
-  const names = new Set(sharedSets(data).filter(({ first }) => first.quantities).map(({ first }) => first.name));
+  const names = new Set(shared.filter(({ first }) => first.quantities).map(({ first }) => first.name));
   return {
     data,
     identity,

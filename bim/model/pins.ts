@@ -7,7 +7,8 @@ import type { ModelWriter } from '../write/writer';
 const PIN_PSET = 'Orvane_Pin';
 
 export function isPinned(w: ModelWriter, id: number): boolean {
-  return w.readPset(id, PIN_PSET)?.Pinned === true;
+  // most models have no pin at all, and tools ask for thousands of elements
+  return w.index.hasText('IFCPROPERTYSET', 'Name', PIN_PSET) && w.readPset(id, PIN_PSET)?.Pinned === true;
 }
 
 /// Refuses a change of a pinned element.

@@ -21,7 +21,7 @@ interface Cut {
 
 /// `placement` is the wall's new one. Cuts for other walls are left out, since the outline knows of those, and so are
 /// cuts through the whole thickness at the top or the foot, which belong to the wall's profile.
-export function keepCuts(w: ModelWriter, wall: Wall, { a, b, t: thick, height, base, bulge }: ForeignPlan, placement: number, walls: readonly Wall[]): void {
+export function keepCuts(w: ModelWriter, wall: Wall, { a, b, t: thick, height, base, bulge }: ForeignPlan, placement: number, walls: () => readonly Wall[]): void {
   const u = unit(sub(b, a));
   if (bulge || !u) return;
   const L = dot(sub(b, a), u);
@@ -37,7 +37,7 @@ export function keepCuts(w: ModelWriter, wall: Wall, { a, b, t: thick, height, b
     const [s, y] = [(s0 + s1) / 2, (y0 + y1) / 2];
     const along = unit(sub(wall.b, wall.a)) ?? u;
     const middle: Point = [wall.a[0] + along[0] * s - along[1] * y, wall.a[1] + along[1] * s + along[0] * y];
-    if (walls.some((other) => other.guid !== wall.guid && !other.bulge && covers(other, middle))) continue;
+    if (walls().some((other) => other.guid !== wall.guid && !other.bulge && covers(other, middle))) continue;
     recess(w, wall, placement, solid());
   }
 }

@@ -14,7 +14,8 @@ export const SHORT = 3.5; // mm; a sixteenth of an inch each way, and some round
 /// Looks at the walls named, which were just drawn or got another length. `before` tells which ends moved.
 export function reachWalls(w: ModelWriter, storey: number, guids: readonly string[], before: ReadonlyMap<string, Wall> = new Map()): void {
   const walls = readWalls(w, storey);
-  for (const wall of walls.filter(({ guid }) => guids.includes(guid))) {
+  const asked = new Set(guids);
+  for (const wall of walls.filter(({ guid }) => asked.has(guid))) {
     const old = before.get(wall.guid);
     if (wall.bulge || isPinned(w, wall.id) || (old && Math.abs(old.len - wall.len) < 0.01)) continue;
     const ends = { a: wall.a, b: wall.b };

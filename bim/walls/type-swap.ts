@@ -35,8 +35,9 @@ export interface SwapPlan {
 
 export function planSwap(walls: readonly Wall[], guids: readonly string[], typeKey: string): SwapPlan {
   const plan: SwapPlan = { change: [], same: [], missing: [] };
+  const byGuid = new Map(walls.map((wall) => [wall.guid, wall]));
   for (const guid of new Set(guids)) {
-    const wall = walls.find((each) => each.guid === guid);
+    const wall = byGuid.get(guid);
     plan[!wall ? 'missing' : wall.typeKey === typeKey ? 'same' : 'change'].push(guid);
   }
   return plan;
@@ -87,8 +88,9 @@ export interface SwapSnapshot {
 export function swapSnapshot(w: ModelWriter, walls: readonly Wall[], storeys: Iterable<number>): SwapSnapshot {
   const within = new Set(storeys);
   const here = walls.filter(({ storey }) => within.has(storey));
+  const hosts = new Map(here.map((wall) => [wall.guid, wall]));
   const middle = (guid: string, s: number): Point => {
-    const host = here.find((wall) => wall.guid === guid);
+    const host = hosts.get(guid);
     return host ? wallGeom(host).at(s) : [0, 0];
   };
   return {
@@ -123,7 +125,8 @@ const MOVED = 0.5; // mm
 export function swapReport(before: SwapSnapshot, after: SwapSnapshot, plan: SwapPlan, type: WallType): SwapReport {
   const was = new Map(before.walls.map((wall) => [wall.guid, wall]));
   const lines: ReportLine[] = [];
-  const changed = after.walls.filter(({ guid }) => plan.change.includes(guid));
+  const asked = new Set(plan.change);
+  const changed = after.walls.filter(({ guid }) => asked.has(guid));
   const thicknesses = new Set(changed.map(({ guid }) => Math.round((was.get(guid)?.t ?? 0) * 10) / 10));
   for (const fromLen of thicknesses) {
     const n = changed.filter(({ guid }) => Math.round((was.get(guid)?.t ?? 0) * 10) / 10 === fromLen).length;
@@ -133,7 +136,7 @@ export function swapReport(before: SwapSnapshot, after: SwapSnapshot, plan: Swap
   if (shifts.length) lines.push({ key: 'typeswap.line.shifted', fill: { n: shifts.length, byLen: Math.max(...shifts) } });
   const followed = after.walls.filter((wall) => {
     const old = was.get(wall.guid);
-    return old && !plan.change.includes(wall.guid) && Math.max(distance(old.a, wall.a), distance(old.b, wall.b)) > MOVED;
+    return old && !asked.has(wall.guid) && Math.max(distance(old.a, wall.a), distance(old.b, wall.b)) > MOVED;
   });
   if (followed.length) lines.push({ key: 'typeswap.line.followed', fill: { n: followed.length } });
   const places = new Map(before.openings.map(({ guid, p }) => [guid, p]));
@@ -178,7 +181,8 @@ export function swapWallType(guids: readonly string[], typeKey: string): Operati
     const type = wallType(typeKey, w) ?? refuse('model.err.walltype');
     const walls = readWalls(w);
     const plan = planSwap(walls, asked, typeKey);
-    const storeys = new Set(walls.filter(({ guid }) => plan.change.includes(guid)).map(({ storey }) => storey));
+    const change = new Set(plan.change);
+    const storeys = new Set(walls.filter(({ guid }) => change.has(guid)).map(({ storey }) => storey));
     const before = swapSnapshot(w, walls, storeys);
     const result = plan.change.length ? retyped(w, plan.change, typeKey) : { id: null, ids: [] };
     const after = plan.change.length ? swapSnapshot(w, readWalls(w), storeys) : before;

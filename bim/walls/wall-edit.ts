@@ -8,12 +8,12 @@ import type { ModelWriter } from '../write/writer';
 import { prepare } from './faces';
 import { locationOffset, typeThickness } from './location-line';
 import { onBody, TOUCHING } from './meetings';
-import { retype } from '../write/retype';
+import { retypeAll } from '../write/retype';
 import { cleanTaper, taperOf, type Taper } from './taper';
 import type { End, LocationLine, Side, Wall, WallType } from './wall';
 import { undress } from './wall-body';
 import { wallGeom } from './wall-geometry';
-import { noteStorey, readWalls, setGeom, writeSettings } from './wall-model';
+import { noteStorey, readWalls, setGeom, wallNow, writeSettings } from './wall-model';
 import { setUsage, wallType, wallTypeLine } from './wall-types';
 
 export interface WallChanges {
@@ -50,6 +50,7 @@ export function validWallChanges(changes: Partial<Record<keyof WallChanges, unkn
 
 /// What a pinned wall keeps.
 const HELD: (keyof WallChanges)[] = ['a', 'b', 'bulge', 'taper', 'height', 'baseOffset', 'topLevel', 'topOffset'];
+export const movesHeld = (changes: WallChanges): boolean => HELD.some((name) => changes[name] !== undefined);
 
 /// Changes a wall and gives the GlobalIds of all walls that changed with it.
 export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, options: UpdateOptions = {}): { guids: string[] } {
@@ -58,27 +59,55 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
   const storey = id === null ? null : w.storeyOf(id);
   const walls = storey === null ? [] : readWalls(w, storey);
   const wall = walls.find((each) => each.guid === guid) ?? refuse('model.err.nowall');
-  if (HELD.some((name) => changes[name] !== undefined)) pinGuard(w, wall.id);
-  noteStorey(w, wall.storey);
+  const [{ next, moved }] = updateWalls(w, [wall], changes);
+  return { guids: [guid, ...(moved && options.carryJoined !== false ? carryJoined(w, walls, wall, next) : [])] };
+}
 
+interface Updated {
+  next: Wall; // as it stands in the plan now
+  moved: boolean;
+}
+
+/// Changes walls and nothing that is joined to them. They are given as they were before the step, also before the
+/// recipe of their type changed; `previousType` is that recipe.
+export function updateWalls(w: ModelWriter, walls: readonly Wall[], changes: WallChanges, previousType: WallType | null = null): Updated[] {
+  validWallChanges(changes);
+  if (movesHeld(changes)) for (const { id } of walls) pinGuard(w, id);
+  for (const storey of new Set(walls.map((wall) => wall.storey))) noteStorey(w, storey);
+
+  // each type is looked up once, and given to all at once
+  const typeOf = perKey((key) => wallType(key, w));
+  const lineOf = perKey((key) => wallTypeLine(w, key));
+  const retyped = walls.filter((wall) => (changes.typeKey !== undefined && changes.typeKey !== wall.typeKey) || changes.refreshType === true);
+  const types = new Map(retyped.map((wall) => [wall, lineOf(changes.typeKey ?? wall.typeKey)]));
+  const before = new Map(walls.map((wall) => [wall, wall.assembly ?? (previousType?.key === wall.typeKey ? previousType : typeOf(wall.typeKey))]));
+  for (const type of new Set(types.values())) retypeAll(w, retyped.flatMap((wall) => (types.get(wall) === type ? wall.id : [])), type.id);
+  return walls.map((wall) => write(w, wall, changes, types.get(wall) ?? null, before.get(wall) ?? null));
+}
+
+function perKey<T>(find: (key: string) => T): (key: string) => T {
+  const known = new Map<string, T>();
+  return (key) => {
+    if (!known.has(key)) known.set(key, find(key));
+    return known.get(key)!;
+  };
+}
+
+/// `type` is the one that the wall has just been given, `before` what it was made of.
+function write(w: ModelWriter, wall: Wall, changes: WallChanges, type: ReturnType<typeof wallTypeLine> | null, before: WallType | null): Updated {
   const next = { ...wall, ...pick(changes, ['a', 'b', 'bulge', 'extSide', 'justification']) };
-  const retyped = (changes.typeKey !== undefined && changes.typeKey !== wall.typeKey) || changes.refreshType === true;
-  const type = retyped ? wallTypeLine(w, changes.typeKey ?? wall.typeKey) : null;
-  const layers = type?.type.layers ?? (wall.assembly ?? wallType(wall.typeKey, w))?.layers;
+  const layers = (type?.type ?? before)?.layers;
   const taper = newTaper(wall, changes, layers, (type?.type ?? wall.assembly)?.mayVary !== false, next.bulge);
   const even = type ? typeThickness(type.type) : taperOf(wall) ? evenThickness(layers, wall) : wall.t;
   next.t = taper ? (taper.ts + taper.te) / 2 : even;
 
-  const shift = axisShift(wall, next, { retyped, type: type?.type, previous: options.previousType ?? changes.previousType ?? wall.assembly ?? wallType(wall.typeKey, w), taper, tapering: changes.taper !== undefined });
+  const shift = axisShift(wall, next, { type: type?.type ?? null, previous: before, taper, tapering: changes.taper !== undefined });
   if (Math.abs(shift) > 1e-6 && !isPinned(w, wall.id)) {
     const g = wallGeom(next);
     [next.a, next.b] = [g.at(0, shift), g.at(g.L, shift)];
   }
 
-  if (type) {
-    retype(w, wall.id, type.id);
-    undress(w, wall.id);
-  }
+  if (type) undress(w, wall.id);
   // the layers of another program's wall stay as they are until it gets a type
   const set = type?.set ?? (changes.extSide !== undefined && wallType(wall.typeKey, w) ? wallTypeLine(w, wall.typeKey).set : null);
   if (set !== null) setUsage(w, wall.id, set, next.t, next.extSide);
@@ -96,7 +125,7 @@ export function updateWall(w: ModelWriter, guid: string, changes: WallChanges, o
     taper: changes.taper !== undefined || (taperOf(wall) && !taper) ? taper : undefined,
   });
   if (RAISED.some((name) => changes[name] !== undefined)) raiseTop(w, wall);
-  return { guids: [guid, ...(moved && options.carryJoined !== false ? carryJoined(w, walls, wall, next) : [])] };
+  return { next, moved };
 }
 
 const RAISED: (keyof WallChanges)[] = ['height', 'baseOffset', 'topLevel', 'topOffset'];
@@ -104,7 +133,7 @@ const RAISED: (keyof WallChanges)[] = ['height', 'baseOffset', 'topLevel', 'topO
 /// A top line of its own goes up and down with the height that the wall is given.
 function raiseTop(w: ModelWriter, before: Wall): void {
   if (!before.shape?.profile?.top) return;
-  const wall = readWalls(w, before.storey).find(({ id }) => id === before.id);
+  const wall = wallNow(w, before);
   const profile = wall?.shape?.profile;
   const by = (wall?.height ?? 0) - before.height;
   if (!wall || !profile?.top || Math.abs(by) < 0.01) return;
@@ -132,20 +161,19 @@ function newTaper(wall: Wall, changes: WallChanges, layers: WallType['layers'] |
 }
 
 interface ShiftInput {
-  retyped: boolean;
-  type: WallType | undefined;
-  previous: WallType | null | undefined;
+  type: WallType | null; // the new one
+  previous: WallType | null;
   taper: Taper | null;
   tapering: boolean;
 }
 
 /// How far the axis moves to the left, so that the wall's location line, or its fixed face, stays.
-function axisShift(wall: Wall, next: Wall, { retyped, type, previous, taper, tapering }: ShiftInput): number {
+function axisShift(wall: Wall, next: Wall, { type, previous, taper, tapering }: ShiftInput): number {
   if (tapering) {
     const fix = taper?.fix ?? wall.fix ?? 'left';
     return ((fix === 'left' ? 1 : -1) * (wall.t - next.t)) / 2;
   }
-  if (!retyped) return 0;
+  if (!type) return 0;
   const before = locationOffset(next.justification, wall.t, wall.extSide, previous);
   const after = locationOffset(next.justification, next.t, next.extSide, type);
   return before === null || after === null ? 0 : before - after;

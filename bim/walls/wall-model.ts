@@ -126,17 +126,27 @@ function listNow(w: ModelWriter, storey: number | null, context: Context): WallL
   };
   const found: Wall[] = [];
   const ids = wallLines(w, storey);
-  const all = [...levels.values()];
   for (const id of ids) {
     const level = levels.get(storeys.get(id) ?? 0);
-    const kept = level && readWall(w, id, level.id, typeOf(id));
-    if (!kept?.wall) continue;
-    const height = kept.wall.height || wallHeight(kept.wall, all, level);
-    const joins = joinsOf.get(kept.wall.guid);
-    if (kept.whole?.height !== height || kept.whole.joins !== joins) kept.whole = { ...kept.wall, height, ...(joins && { joins }) };
-    found.push(kept.whole);
+    const wall = level && wholeWall(readWall(w, id, level.id, typeOf(id)), context.levels, joinsOf);
+    if (wall) found.push(wall);
   }
   return { walls: found, ids: new Set(ids), version: w.file.version, context, types };
+}
+
+/// A wall as its own lines tell it, with its height and joins.
+function wholeWall(kept: Kept, levels: readonly Level[], joinsOf: ReturnType<typeof readJoins>): Wall | null {
+  if (!kept.wall) return null;
+  const height = kept.wall.height || wallHeight(kept.wall, levels);
+  const joins = joinsOf.get(kept.wall.guid);
+  if (kept.whole?.height !== height || kept.whole.joins !== joins) kept.whole = { ...kept.wall, height, ...(joins && { joins }) };
+  return kept.whole;
+}
+
+/// A wall as it is now, in the middle of a change of many: the others of its storey are not looked at.
+export function wallNow(w: ModelWriter, { id, storey }: Pick<Wall, 'id' | 'storey'>): Wall | null {
+  const type = w.typeOf(id);
+  return wholeWall(readWall(w, id, storey, type === null ? null : keyedType(w, type)), readLevels(w), readJoins(w));
 }
 
 /// The lines of walls in rising order. A storey's elements are looked through once for all classes.
@@ -463,7 +473,6 @@ function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | 
   if (set) return { lp: w.read.r(wall.id, 'ObjectPlacement') ?? wall.lp, profile: readShape(set)?.profile ?? null };
   const profile = foreignProfile(w, wall);
   const plan = foreignPlan(w, wall.id);
-  const walls = readWalls(w, wall.storey);
   const parent = w.read.r(wall.storey, 'ObjectPlacement') ?? null;
   const placement = w.placeAt(parent, wall.a[0], wall.a[1], wall.baseOffset, turnOf(wall.a, wall.b));
   for (const opening of w.hostIndex().voids.get(wall.id) ?? []) {
@@ -473,7 +482,7 @@ function takeOver(w: ModelWriter, wall: Wall): { lp: number; profile: Profile | 
     const place = w.axis3(m[12], m[13], m[14], (Math.atan2(m[1], m[0]) * 180) / Math.PI);
     w.write({ ...w.touch(lp), PlacementRelTo: w.H(placement), RelativePlacement: w.H(place) });
   }
-  if (plan) keepCuts(w, wall, plan, placement, walls);
+  if (plan) keepCuts(w, wall, plan, placement, () => readWalls(w, wall.storey));
   w.write({ ...w.touch(wall.id), ObjectPlacement: w.H(placement) });
   const length = (mm: number) => w.round(w.u(mm));
   w.upsertPset(wall.id, WALL_PSET, [

@@ -2,7 +2,8 @@
 
 import type { Segment } from '../../base/arcs';
 import type { MovePlan } from './square';
-import { refuse, Refusal } from '../../base/refusal';
+import { refuse } from '../../base/refusal';
+import { isPinned, pinGuard } from '../model/pins';
 import { storeyId } from '../write/elements';
 import { op, type Operation, type OpResult } from '../write/operation';
 import type { ModelWriter } from '../write/writer';
@@ -13,8 +14,8 @@ import { keepRows } from './dimension-rows';
 import { afterWallMove } from './openings/keep-place';
 import { reachWalls } from './reach';
 import { settleFor } from './settle';
-import type { JoinStyle, LocationLine, Side, Wall } from './wall';
-import { deleteWalls, updateWall, type UpdateOptions, type WallChanges } from './wall-edit';
+import type { JoinStyle, LocationLine, Side, Wall, WallType } from './wall';
+import { deleteWalls, movesHeld, updateWall, updateWalls, type UpdateOptions, type WallChanges } from './wall-edit';
 import { addWall, readWalls, setGeom } from './wall-model';
 import { wallType, writeAssembly } from './wall-types';
 import { validateAssembly } from './assemblies';
@@ -92,38 +93,39 @@ export const pinnedLeftOut = { n: 0 };
 
 export function changeWalls(guids: readonly string[], changes: WallChanges): Operation {
   return op((w) => {
-    const walls = readWalls(w).filter(({ guid }) => guids.includes(guid));
-    let pinned: Refusal | null = null;
-    let left = 0;
-    const work = () =>
-      walls.flatMap(({ guid }) => {
-        try {
-          return w.attempt(() => updateWall(w, guid, changes, { carryJoined: false }).guids);
-        } catch (error) {
-          if (!(error instanceof Refusal) || error.key !== 'model.pin.err.prop') throw error;
-          pinned = error;
-          left++;
-          return [];
-        }
-      });
-    // walls of another thickness meet elsewhere
-    const all = changes.typeKey === undefined ? [] : readWalls(w);
-    const joined = () => {
-      const changed = work();
-      return [...new Set([...changed, ...rejoinCorners(w, all, changed)])];
-    };
-    change(w, all.length ? all : walls, guids, all.length ? joined : work, remakes(changes));
-    if (pinned && left === walls.length) throw pinned;
-    pinnedLeftOut.n = left;
+    const wanted = new Set(guids);
+    const all = readWalls(w);
+    const walls = all.filter(({ guid }) => wanted.has(guid));
+    const free = movesHeld(changes) ? walls.filter(({ id }) => !isPinned(w, id)) : walls;
+    pinnedLeftOut.n = walls.length - free.length;
+    if (walls.length && !free.length) pinGuard(w, walls[0].id);
+    if (changes.typeKey === undefined) {
+      const work = () => {
+        updateWalls(w, free, changes);
+        return free.map(({ guid }) => guid);
+      };
+      change(w, walls, guids, work, remakes(changes));
+    } else giveType(w, all, free, changes);
     return { id: walls[0]?.id ?? null, ids: walls.map(({ id }) => id) };
   });
 }
 
-/// Gives walls a type inside another operation's run. Their corners follow, and what stands in them is remade.
+/// Gives some of all walls a type. Walls of another thickness meet elsewhere, and what stands in them is remade.
+function giveType(w: ModelWriter, all: readonly Wall[], walls: readonly Wall[], changes: WallChanges, previousType?: WallType | null): void {
+  const guids = walls.map(({ guid }) => guid);
+  const work = () => {
+    updateWalls(w, walls, changes, previousType);
+    return [...new Set([...guids, ...rejoinCorners(w, all, guids)])];
+  };
+  change(w, all, guids, work, true);
+}
+
+/// Gives walls a type inside another operation's run.
 export function retypeWallsIn(w: ModelWriter, guids: readonly string[], typeKey: string): { id: number | null; ids: number[] } {
-  const walls = readWalls(w);
-  const given = walls.filter(({ guid }) => guids.includes(guid));
-  change(w, walls, guids, () => given.flatMap(({ guid }) => updateWall(w, guid, { typeKey }).guids), true);
+  const wanted = new Set(guids);
+  const all = readWalls(w);
+  const given = all.filter(({ guid }) => wanted.has(guid));
+  giveType(w, all, given, { typeKey });
   return { id: given[0]?.id ?? null, ids: given.map(({ id }) => id) };
 }
 
@@ -132,16 +134,11 @@ export function saveWallAssembly(input: unknown, assign: readonly string[] = [])
   const recipe = validateAssembly(input);
   return op((w) => {
     const previousType = wallType(recipe.key, w);
+    const assigned = new Set(assign);
     const walls = readWalls(w);
-    const affected = walls.filter(({ guid, typeKey }) => typeKey === recipe.key || assign.includes(guid));
+    const affected = walls.filter(({ guid, typeKey }) => typeKey === recipe.key || assigned.has(guid));
     const { id: typeId } = writeAssembly(w, recipe);
-    const changes = { typeKey: recipe.key, refreshType: true };
-    const before = (wall: Wall) => (wall.typeKey === recipe.key ? previousType : (wall.assembly ?? wallType(wall.typeKey, w)));
-    const work = () => {
-      const changed = affected.flatMap((wall) => updateWall(w, wall.guid, changes, { carryJoined: false, previousType: before(wall) }).guids);
-      return [...new Set([...changed, ...rejoinCorners(w, walls, changed)])];
-    };
-    change(w, walls, affected.map(({ guid }) => guid), work, true);
+    giveType(w, walls, affected, { typeKey: recipe.key, refreshType: true }, previousType);
     return { typeId, id: affected[0]?.id ?? null, ids: affected.map(({ id }) => id) };
   });
 }

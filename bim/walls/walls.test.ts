@@ -178,6 +178,18 @@ describe('changing walls', () => {
     expect(() => saveWallAssembly({ ...own, layers: [] })).toThrow();
   });
 
+  test('outer faces stay where they are when the assembly of all walls gets thicker, on each storey', () => {
+    const own: WallType = { ...WALL_TYPES[0], key: 'wall-mine', name: 'Mine' };
+    for (const level of ['level0', 'level1']) {
+      run(drawWalls({ storey: guid(level), typeKey: 'generic-200', segs: rectangle.map(([a, b]) => ({ a, b, extSide: 'right', justification: 'exterior' })) }));
+    }
+    const all = () => readWalls(house.w());
+    run(saveWallAssembly(own, all().map((wall) => wall.guid)));
+    run(saveWallAssembly({ ...own, layers: [...own.layers, { kind: 'material', materialId: 'material-brick', mat: 'Brick', t: 100 }] }));
+    const corners = [[50, 50], [5950, 50], [5950, 3950], [50, 3950]];
+    expect(all().map(({ a }) => a.map(Math.round))).toEqual([...corners, ...corners]);
+  });
+
   test('values that cannot be used are refused', () => {
     for (const bad of [{ a: [1, 2, 3] }, { height: Number.NaN }, { b: [1, 'x'] }]) expect(() => validWallChanges(bad)).toThrow();
     validWallChanges({});

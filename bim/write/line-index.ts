@@ -40,6 +40,7 @@ const UNIT_CLASSES = new Set(['IFCPROJECT', 'IFCUNITASSIGNMENT', 'IFCSIUNIT', 'I
 /// Whose names every part of the application asks for: its own records lie in such sets.
 const NAMED_OFTEN = ['IFCPROPERTYSET', 'IFCPROPERTYSINGLEVALUE'];
 
+const MANY = 64; // users of one line
 const SLICE = 1024; // records between two looks at the clock
 const MOST_LOGGED = 20_000; // written lines that are remembered, up to twice as many
 
@@ -75,6 +76,20 @@ export class LineIndex {
   /// The live lines that refer to a line, each once, in rising order.
   users(id: number): number[] {
     return [...new Set(this.eachUser(id))].sort((a, b) => a - b);
+  }
+
+  /// Those of one class.
+  usersOf(id: number, type: string): number[] {
+    this.catchUp();
+    const { edits, gone, ix } = this.file;
+    const found = new Set<number>();
+    if (id <= ix.maxId) {
+      this.references ??= finish(new ScannedReferences(this.file));
+      for (const user of this.references.usersOf(id, type)) if (!edits.has(user) && !gone.has(user)) found.add(user);
+    }
+    const written = this.namedBy.get(id);
+    if (written) for (const user of written.keys()) if (edits.get(user)?.type === type) found.add(user);
+    return found.size > 1 ? [...found].sort((a, b) => a - b) : [...found];
   }
 
   /// Whether some live line that refers to a line passes a test. It stops at the first.
@@ -117,6 +132,16 @@ export class LineIndex {
     if (at === undefined) return [];
     const records = finish(this.textsOf(type, attribute, at)).find(text);
     return [...this.untouched(records), ...(this.writtenTexts(type, at).get(text) ?? [])];
+  }
+
+  /// Whether some live line of a class has a text in an attribute.
+  hasText(type: string, attribute: string, text: string): boolean {
+    this.catchUp();
+    const at = this.file.schema.entity(type)?.index[attribute];
+    if (at === undefined) return false;
+    if (this.writtenTexts(type, at).get(text)?.size) return true;
+    const { edits, gone, ix } = this.file;
+    return finish(this.textsOf(type, attribute, at)).find(text).some((record) => !edits.has(ix.ids[record]) && !gone.has(ix.ids[record]));
   }
 
   private writtenTexts(type: string, at: number): ReadonlyMap<string, Set<number>> {
@@ -364,6 +389,7 @@ const STAR = 42;
 class ScannedReferences {
   private first: Uint32Array; // where a record's users begin; they end where the next one's begin
   private user = new Uint32Array(0);
+  private readonly sorted = new Map<number, Map<string, number[]>>(); // users by class, of lines that have many
 
   constructor(private file: IfcFile) {
     this.first = new Uint32Array(file.ix.count + 2);
@@ -372,6 +398,25 @@ class ScannedReferences {
   users(id: number): Uint32Array {
     const record = this.file.record(id);
     return record < 0 ? this.user.subarray(0, 0) : this.user.subarray(this.first[record], this.first[record + 1]);
+  }
+
+  /// Those that were read as lines of a class. Thousands of elements may share a shape, and ask one after the other who
+  /// else uses it.
+  usersOf(id: number, type: string): readonly number[] {
+    const { ix } = this.file;
+    const classOf = (user: number) => ix.names[ix.types[this.file.record(user)]];
+    const users = this.users(id);
+    if (users.length <= MANY) return Array.from(users).filter((user) => classOf(user) === type);
+    let sorted = this.sorted.get(id);
+    if (!sorted) {
+      this.sorted.set(id, (sorted = new Map()));
+      for (const user of users) {
+        const same = sorted.get(classOf(user));
+        if (same) same.push(user);
+        else sorted.set(classOf(user), [user]);
+      }
+    }
+    return sorted.get(type) ?? [];
   }
 
   *build(): Generator<void> {

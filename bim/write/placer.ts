@@ -476,9 +476,8 @@ export class IfcPlacer extends LineWriter {
 
   /// The relations of a class that name a line in one attribute, in rising order.
   relationsOf(id: number, className: string, attribute: string): number[] {
-    return this.index.users(id).filter((user) => {
-      if (this.file.type(user) !== className) return false;
-      const at = this.file.schema.entity(className)?.index[attribute] ?? -1;
+    const at = this.file.schema.entity(className)?.index[attribute] ?? -1;
+    return this.index.usersOf(id, className).filter((user) => {
       const values = this.file.readable(user) ?? [];
       const value = values[at];
       if (!Array.isArray(value)) return this.read.ref(value) === id;
@@ -506,9 +505,9 @@ export class IfcPlacer extends LineWriter {
     for (const relation of this.relationsOf(id, 'IFCRELDEFINESBYTYPE', 'RelatedObjects')) this.takeFrom(relation, 'RelatedObjects', id);
   }
 
-  /// Takes one object out of a relation's list; a relation that relates nothing more goes.
-  takeFrom(relation: number, attribute: string, id: number): void {
-    if (!this.strike(relation, attribute, id)) this.remove(relation);
+  /// Takes objects out of a relation's list; a relation that relates nothing more goes.
+  takeFrom(relation: number, attribute: string, ...ids: number[]): void {
+    if (!this.strike(relation, attribute, ...ids)) this.remove(relation);
   }
 
   /// Takes a property set out of the list that a type keeps.
