@@ -399,6 +399,11 @@ function typedApi(schema: Schema, name: string, value: StepValue): ValueRecord {
 
 const isLine = (value: object): value is LineObject => 'expressID' in value;
 
+function holdsLine(value: LineValue | ValueRecord['value']): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return Array.isArray(value) ? value.some(holdsLine) : isLine(value) || holdsLine((value as ValueRecord).value);
+}
+
 class LineWriting {
   private readonly writing = new Map<LineObject, number>();
   private readonly fresh: LineObject[] = []; // those that got their id here
@@ -436,7 +441,7 @@ class LineWriting {
     this.writing.set(line, id);
     if (!this.before.has(id)) this.before.set(id, { written: file.edits.get(id), gone: file.gone.has(id) });
     // reserved first, so that new lines inside this one take the ids after it
-    if (!file.has(id)) file.set(id, keyword, []);
+    if (!file.has(id) && entity.attrs.some((attr) => holdsLine(line[attr.name]))) file.set(id, keyword, []);
     const params = entity.attrs.map((attr) => this.value(line[attr.name], attr.t));
     return file.set(id, keyword, params);
   }

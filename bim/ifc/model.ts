@@ -277,9 +277,10 @@ export class IfcFile {
   set(id: number | string, type: string, params: StepValue[]): number {
     const line = Number(id);
     if (!Number.isInteger(line) || line <= 0) throw new Error('A line id must be a positive whole number.');
-    this.change(line, () => {
+    const written = { type: type.toUpperCase(), params };
+    this.change(line, written.type, () => {
       this.gone.delete(line);
-      this.edits.set(line, { type: type.toUpperCase(), params });
+      this.edits.set(line, written);
       this.cache.delete(line);
       if (line > this.maxId && (line < this.othersFrom || line === this.maxId + 1)) this.maxId = line;
     });
@@ -287,7 +288,7 @@ export class IfcFile {
   }
 
   remove(id: number): void {
-    this.change(id, () => {
+    this.change(id, undefined, () => {
       this.gone.add(id);
       this.edits.delete(id);
       this.cache.delete(id);
@@ -296,23 +297,26 @@ export class IfcFile {
 
   /// Gives a line back as it was read, so that saving copies its own bytes again. One that was not read goes.
   restore(id: number): void {
-    this.change(id, () => {
+    const at = this.record(id);
+    this.change(id, at < 0 ? undefined : this.ix.names[this.ix.types[at]], () => {
       this.edits.delete(id);
       this.gone.delete(id);
       this.cache.delete(id);
     });
   }
 
-  /// Brings the derived indexes in step with a line that changes. Relations may name thousands of others, and mostly
-  /// win or lose a few.
-  private change(id: number, write: () => void): void {
+  /// Brings the derived indexes in step with a line that changes, and is of a type afterwards. Relations may name
+  /// thousands of others, and mostly win or lose a few; most lines are no relations at all.
+  private change(id: number, type: string | undefined, write: () => void): void {
     this.watch?.(id);
     // the first edit turns file order into id order; a file whose ids do not rise is indexed anew
     if (!this.edits.size && !this.rising) {
       this.inverses.clear();
       this.building.clear();
     }
-    const inverses = [...this.inverses.values()].map((inverse) => ({ inverse, before: inverse.targets(this, id) }));
+    const was = this.type(id);
+    const inverses: { inverse: Inverse; before: number[] }[] = [];
+    for (const inverse of this.inverses.values()) if (inverse.takes(was) || inverse.takes(type)) inverses.push({ inverse, before: inverse.targets(this, id) });
     const named = this.references?.targets(this, id) ?? [];
     for (const inverse of this.building) inverse.drop(id, inverse.targets(this, id));
     write();
@@ -572,9 +576,10 @@ class Inverse {
     private readonly name: string,
   ) {}
 
+  takes = (type: string | undefined): boolean => type !== undefined && this.types.has(type);
+
   targets(file: IfcFile, id: number): number[] {
-    const type = file.type(id);
-    return type && this.types.has(type) ? file.refs(id, this.name) : [];
+    return this.takes(file.type(id)) ? file.refs(id, this.name) : [];
   }
 
   add(file: IfcFile, id: number, targets = this.targets(file, id)): void {

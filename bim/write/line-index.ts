@@ -285,14 +285,17 @@ export class LineIndex {
   }
 
   private rename(id: number, old: Written | undefined, line: Omit<Written, 'guid'> | undefined): void {
-    for (const type of new Set([old?.type, line?.type])) {
-      for (const texts of this.named.get(type ?? '') ?? []) {
-        const before = old?.type === type ? textOf(old?.params[texts.at]) : null;
-        const now = line?.type === type ? textOf(line?.params[texts.at]) : null;
-        if (before === now) continue;
-        if (before !== null) texts.lines.get(before)?.delete(id);
-        addText(texts, id, now);
-      }
+    if (old) this.renameIn(old.type, id, old, line);
+    if (line && line.type !== old?.type) this.renameIn(line.type, id, old, line);
+  }
+
+  private renameIn(type: string, id: number, old: Written | undefined, line: Omit<Written, 'guid'> | undefined): void {
+    for (const texts of this.named.get(type) ?? []) {
+      const before = old?.type === type ? textOf(old.params[texts.at]) : null;
+      const now = line?.type === type ? textOf(line.params[texts.at]) : null;
+      if (before === now) continue;
+      if (before !== null) texts.lines.get(before)?.delete(id);
+      addText(texts, id, now);
     }
   }
 
