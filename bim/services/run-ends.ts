@@ -25,6 +25,7 @@ export interface ServiceEnd {
 type Section = Pick<ServiceEnd, 'shape' | 'w' | 'h'>;
 
 const MEETING = 2; // mm
+const CELL = 200; // mm
 const SEGMENTS = ['IFCPIPESEGMENT', 'IFCDUCTSEGMENT', 'IFCCABLECARRIERSEGMENT', 'IFCCABLESEGMENT', 'IFCFLOWSEGMENT'];
 
 export function collectEnds({ api, mid }: Pick<IfcEditor, 'api' | 'mid'>): ServiceEnd[] {
@@ -74,18 +75,18 @@ function readEnds(w: ModelWriter): { ends: ServiceEnd[]; connected: Set<ServiceE
 /// Those that no end of another element meets.
 export function openOf<E extends { point: Readonly<Vec3>; owner: number }>(ends: readonly E[]): E[] {
   const cells = new Map<string, E[]>();
-  const cell = (value: number) => Math.floor(value / MEETING);
+  const cell = (value: number) => Math.floor(value / CELL);
   for (const end of ends) {
     const key = end.point.map(cell).join();
     const there = cells.get(key);
     if (there) there.push(end);
     else cells.set(key, [end]);
   }
-  const near = [-1, 0, 1];
-  return ends.filter(({ point, owner }) => {
-    const [x, y, z] = point.map(cell);
-    const meets = (other: E) => other.owner !== owner && Math.hypot(...other.point.map((value, axis) => value - point[axis])) <= MEETING;
-    return !near.some((i) => near.some((j) => near.some((k) => cells.get([x + i, y + j, z + k].join())?.some(meets))));
+  // few lie so close to the side of their cell that they may meet one in the next
+  const around = (value: number) => [...new Set([cell(value - MEETING), cell(value + MEETING)])];
+  return ends.filter(({ point: [x, y, z], owner }) => {
+    const meets = (other: E) => other.owner !== owner && Math.hypot(other.point[0] - x, other.point[1] - y, other.point[2] - z) <= MEETING;
+    return !around(x).some((i) => around(y).some((j) => around(z).some((k) => cells.get(`${i},${j},${k}`)?.some(meets))));
   });
 }
 
