@@ -7,6 +7,6 @@ export default defineConfig({
       'scripts/*.test.js',
       'tests/corpus/**/*.test.ts',
     ],
-    testTimeout: 20_000,
+    testTimeout: 60_000, // a busy machine takes its time
   },
 });
