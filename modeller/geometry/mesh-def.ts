@@ -55,13 +55,15 @@ export class MeshDef extends Def {
     return shown;
   }
 
-  /// The place in the mesh that a corner of the shown one comes from.
-  restOf(h: number): Vec3 {
+  /// Gives the place in the mesh that each corner of the shown one comes from.
+  rests(): (h: number) => Vec3 {
     const { shown, mesh } = this;
-    if (shown === mesh) return mesh.pos(mesh.hV[h]);
+    if (shown === mesh) return (h) => mesh.pos(mesh.hV[h]);
     const { rest, corners } = this.made!.surface;
-    const v = corners[h] * 3;
-    return [rest[v], rest[v + 1], rest[v + 2]];
+    return (h) => {
+      const v = corners[h] * 3;
+      return [rest[v], rest[v + 1], rest[v + 2]];
+    };
   }
 
   /// After the mesh changed. Ids are the slots of the shown mesh, counted from 1.

@@ -3,7 +3,8 @@
 import { inPolygon } from '../../base/plane';
 import { type Def, edgeBetween, faceNormal, faceTris, frame, loopPoints, pointOf, to2 } from './def';
 import { FL_SHARP, Mesh } from './mesh';
-import { apply, det3, type Matrix } from './vec';
+import { movedPaint } from './paint';
+import { apply, det3, invert, type Matrix } from './vec';
 
 export interface Drawn {
   def: Def;
@@ -25,6 +26,7 @@ export function meshOf(drawn: readonly Drawn[]): MeshMade {
   let [loose, dropped] = [0, 0];
   for (const { def, m, paint } of drawn) {
     const own = new Map<number, number>();
+    const inverse = invert(m);
     for (const v of def.verts.keys()) {
       const p = apply(m, pointOf(def, v));
       const key = p.map((value) => Math.round(value * 1e8)).join();
@@ -43,7 +45,7 @@ export function meshOf(drawn: readonly Drawn[]): MeshMade {
         }
         sizes.push(ring.length);
         corners.push(...points);
-        paints.push(face.color ?? paint);
+        paints.push(movedPaint(face.color, inverse) ?? paint);
         ring.forEach((v, i) => {
           const edge = def.edges.get(edgeBetween(def, v, ring[(i + 1) % ring.length]) ?? -1);
           sharp.push(!!edge && !edge.soft);

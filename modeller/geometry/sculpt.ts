@@ -101,11 +101,12 @@ export function below(def: MeshDef, face: number, p: Vec3, n: Vec3): Below {
   const { shown, mesh } = def;
   if (shown === mesh) return { p, n, way: (v) => v };
   const corners = shown.faceCorners(face);
+  const rest = def.rests();
   let [least, found]: [number, Below] = [-Infinity, { p, n, way: (v) => v }];
   for (let i = 1; i + 1 < corners.length; i++) {
     const three = [corners[0], corners[i], corners[i + 1]];
     const [a, b, c] = three.map((h) => shown.pos(shown.hV[h]));
-    const [A, B, C] = three.map((h) => def.restOf(h));
+    const [A, B, C] = three.map(rest);
     const [u, v, U, V] = [sub(b, a), sub(c, a), sub(B, A), sub(C, A)];
     const [out, OUT] = [cross(u, v), cross(U, V)];
     const [size, SIZE] = [dot(out, out), length(OUT)];

@@ -141,3 +141,24 @@ test('flat strips of a bent mesh become faces whose borders are as soft as befor
   // none runs across the top, from one side to the other
   expect(hard.filter(({ a, b }) => Math.abs(verts.get(a)![1] - verts.get(b)![1]) > 1.9).length).toBe(4);
 });
+
+test('a picture stays where it lies when a mesh becomes what it is shown as', () => {
+  const paint = 'img:t2p;#804020;1 0 0 0 0 1 0 0';
+  for (const become of [settleMesh, fromMesh]) {
+    const own = new Model();
+    const group = own.newDef('group', 'Tile');
+    addPolygon(group, [[0, 0, 0], [1, 0, 0], [1, 1, 0], [0, 1, 0]], [0, 0, 1]);
+    for (const face of group.faces.values()) face.color = paint;
+    const at = own.root.next++;
+    own.root.insts.set(at, { def: group.id, m: [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1] });
+    own.change('two', () => {
+      const { def } = toMesh(own, own.root, at);
+      const tile = own.def(def) as MeshDef;
+      tile.mods = [{ kind: 'row', values: { count: 2, x: 5, y: 0, z: 0 } }];
+      tile.renew();
+      become(own, def);
+    });
+    const made = own.def(own.root.insts.get(at)!.def)!;
+    expect([...made.faces.values()].map(({ color }) => color).sort()).toEqual([paint.replace('1 0 0 0 0', '1 0 0 -5 0'), paint]);
+  }
+});

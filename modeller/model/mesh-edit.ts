@@ -3,12 +3,14 @@
 
 import { Refusal } from '../../base/refusal';
 import { addFaces, type Triangle } from '../exchange/flat-faces';
-import { type Def, pointOf, vAdd } from '../geometry/def';
-import type { Mesh } from '../geometry/mesh';
+import { type Def, newell, pointOf, vAdd } from '../geometry/def';
+import { LIMITS, type Mesh } from '../geometry/mesh';
 import { MeshDef, meshFrom } from '../geometry/mesh-def';
+import { C_FP } from '../geometry/mesh-journal';
 import { type Drawn, meshOf, refine, sideFor } from '../geometry/mesh-shape';
 import { FINEST, modified, surfaceOf } from '../geometry/modifiers';
-import { dot, IDENT, sub, unit } from '../geometry/vec';
+import { imagePaintFit, onFace, readPicture } from '../geometry/paint';
+import { dot, IDENT, length, sub, unit } from '../geometry/vec';
 import type { Model, Snap } from './model';
 import type { MeshRef } from './stored';
 
@@ -60,10 +62,39 @@ export function finerMesh(model: Model, id: string): void {
   model.defs.set(id, made);
 }
 
+/// The paint of each shown face, with a picture as it lies there: modifiers take it along.
+function paintsShown(def: MeshDef): (f: number) => string | undefined {
+  const { shown, mesh } = def;
+  const rest = def.rests();
+  return (f) => {
+    const paint = shown.paints[shown.fP[f]];
+    const picture = shown === mesh ? null : readPicture(paint);
+    if (!picture) return paint;
+    const corners = shown.faceCorners(f);
+    const places = corners.map(rest);
+    const n = newell(places);
+    const { u, v } = length(n) ? onFace(picture, unit(n)) : picture;
+    const uvs = places.map((p) => [u, v].map((row) => dot([row[0], row[1], row[2]], p) + row[3]) as [number, number]);
+    return imagePaintFit(picture.id, corners.map((h) => shown.pos(shown.hV[h])), uvs, shown.faceNormal(f), picture.avg) ?? paint;
+  };
+}
+
 /// Makes what is shown of a mesh the mesh itself. Within the caller's step.
 export function settleMesh(model: Model, id: string): void {
-  const { name, shown, stands } = meshDef(model, id);
-  const made = new MeshDef(id, name, shown.clone());
+  const def = meshDef(model, id);
+  const { name, shown, stands } = def;
+  const mesh = shown.clone();
+  if (shown !== def.mesh && mesh.paints.some((paint) => readPicture(paint))) {
+    const paintOf = paintsShown(def);
+    const known = new Map<string | undefined, number>();
+    for (let f = 0; f < mesh.nf && known.size < LIMITS.paints / 2; f++) {
+      if (mesh.faceDead(f)) continue;
+      const paint = paintOf(f);
+      if (!known.has(paint)) known.set(paint, mesh.paintIndex(paint));
+      mesh._w(C_FP, f, known.get(paint)!);
+    }
+  }
+  const made = new MeshDef(id, name, mesh);
   made.stands = stands;
   model.defs.set(id, made);
 }
@@ -163,7 +194,8 @@ export function fromMesh(model: Model, id: string): string {
   const corners = new Map([...source.verts].map(([v, p]) => [v, vAdd(def, p)]));
   const { n, tri } = mesh.triangulate({ hidden: true });
   const at = (i: number) => corners.get(mesh.hV[tri[i]] + 1)!;
-  addFaces(def, Array.from({ length: n }, (_, i): Triangle => ({ loop: [at(i * 3), at(i * 3 + 1), at(i * 3 + 2)], color: mesh.paints[mesh.fP[mesh.hF[tri[i * 3]]]] })));
+  const paintOf = paintsShown(source);
+  addFaces(def, Array.from({ length: n }, (_, i): Triangle => ({ loop: [at(i * 3), at(i * 3 + 1), at(i * 3 + 2)], color: paintOf(mesh.hF[tri[i * 3]]) })));
   // an edge may be made of several that ran in a line
   const ways = new Map<number, { to: number; soft: boolean }[]>();
   for (const { a, b, soft } of source.edges.values()) {

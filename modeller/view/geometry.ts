@@ -31,7 +31,7 @@ function meshOf(def: MeshDef): MeshDrawing {
   if (own?.rev !== def.rev) {
     if (own?.drawing.mesh !== def.shown || !own.drawing.follow()) {
       own?.drawing.dispose();
-      own = { rev: def.rev, drawing: new MeshDrawing(def.shown) };
+      own = { rev: def.rev, drawing: new MeshDrawing(def.shown, () => def.rests()) };
       meshes.set(def, own);
     }
     own.rev = def.rev;

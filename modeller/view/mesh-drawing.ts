@@ -4,7 +4,9 @@
 import { type BufferAttribute, BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { LineSegmentsGeometry } from 'three/examples/jsm/lines/LineSegmentsGeometry.js';
 import { FL_SHARP, type Mesh } from '../geometry/mesh';
-import { plainPaint } from '../geometry/paint';
+import { newell } from '../geometry/def';
+import { onFace, type Picture, plainPaint, readPicture } from '../geometry/paint';
+import { length, unit, type Vec3 } from '../geometry/vec';
 
 export class MeshDrawing {
   edges: LineSegmentsGeometry | null;
@@ -15,14 +17,46 @@ export class MeshDrawing {
   private readonly normals: Float32Array; // by half-edge
   private first: Int32Array | null = null; // where in `places` each half-edge begins
   private places: Int32Array | null = null; // the drawn corners of each half-edge
+  private readonly pictures: (Picture | null)[]; // of the mesh's paints
+  private readonly ids: string[]; // of those pictures that faces show
+  private rows = new Map<number, Pick<Picture, 'u' | 'v'>>(); // how they lie, by face
 
-  constructor(readonly mesh: Mesh) {
+  /// `rests` gives the places by which pictures lie, so that they stay on a shape that is only shown bent.
+  constructor(
+    readonly mesh: Mesh,
+    private readonly rests: () => (h: number) => Vec3 = () => (h) => mesh.pos(mesh.hV[h]),
+  ) {
     this.form = formOf(mesh);
-    this.tri = mesh.triangulate().tri;
+    this.pictures = mesh.paints.map(readPicture);
+    const { tri } = mesh.triangulate();
+    this.ids = this.pictures.some(Boolean) ? [...new Set([...tri].flatMap((h) => this.pictureAt(h)?.id ?? []))] : [];
+    this.tri = this.ids.length ? this.sorted(tri) : tri;
     this.faceNormals = mesh.faceNormals();
     this.normals = mesh.cornerNormals(this.faceNormals);
     this.edges = edgesOf(mesh);
     mesh.takeMoved();
+  }
+
+  private pictureAt = (h: number): Picture | null => this.pictures[this.mesh.fP[this.mesh.hF[h]]] ?? null;
+
+  /// The triangles of a picture follow each other, those without any come first.
+  private sorted(tri: Int32Array): Int32Array {
+    const byPicture = new Map<string, number[]>(['', ...this.ids].map((id) => [id, []]));
+    for (let i = 0; i < tri.length; i += 3) byPicture.get(this.pictureAt(tri[i])?.id ?? '')!.push(tri[i], tri[i + 1], tri[i + 2]);
+    return Int32Array.from([...byPicture.values()].flat());
+  }
+
+  /// The place of a corner in the picture of its face.
+  private inPicture(h: number, picture: Picture, rest: (h: number) => Vec3): [number, number] {
+    const { mesh, rows } = this;
+    const f = mesh.hF[h];
+    let lies = rows.get(f);
+    if (!lies) {
+      const n = newell(mesh.faceCorners(f).map(rest));
+      rows.set(f, (lies = length(n) ? onFace(picture, unit(n)) : picture));
+    }
+    const p = rest(h);
+    return [lies.u, lies.v].map((row) => row[0] * p[0] + row[1] * p[1] + row[2] * p[2] + row[3]) as [number, number];
   }
 
   faces(plain: string): BufferGeometry | null {
@@ -47,7 +81,29 @@ export class MeshDrawing {
     }
     const geometry = new BufferGeometry();
     ['position', 'normal', 'color'].forEach((name, i) => geometry.setAttribute(name, new Float32BufferAttribute(parts[i], 3)));
+    if (this.ids.length) this.lay(geometry);
     return geometry;
+  }
+
+  /// Lays the pictures on the faces.
+  private lay(geometry: BufferGeometry): void {
+    const { tri, ids } = this;
+    const rest = this.rests();
+    const places = new Float32Array(tri.length * 2);
+    const counts = new Map<string, number>();
+    tri.forEach((h, i) => {
+      const picture = this.pictureAt(h);
+      if (picture) places.set(this.inPicture(h, picture, rest), i * 2);
+      counts.set(picture?.id ?? '', (counts.get(picture?.id ?? '') ?? 0) + 1);
+    });
+    geometry.setAttribute('uv', new Float32BufferAttribute(places, 2));
+    let start = 0;
+    ['', ...ids].forEach((id, i) => {
+      const count = counts.get(id) ?? 0;
+      if (count) geometry.addGroup(start, count, i);
+      start += count;
+    });
+    geometry.userData.pictures = ids;
   }
 
   /// Follows the mesh to its present state. False when it needs other buffers.
@@ -62,16 +118,22 @@ export class MeshDrawing {
       for (const h of mesh.outgoing(v)) {
         const f = mesh.hF[h];
         this.faceNormals.set(mesh.faceNormalRaw(f, raw), f * 3);
+        this.rows.delete(f);
         for (const each of mesh.faceVerts(f)) touched.add(each);
       }
     }
     const [first, places] = this.index();
     const written = [...this.made.values()].flatMap((geometry) => (geometry ? [[geometry.getAttribute('position') as BufferAttribute, geometry.getAttribute('normal') as BufferAttribute]] : []));
+    const laid = this.ids.length ? [...this.made.values()].flatMap((geometry) => (geometry ? [geometry.getAttribute('uv') as BufferAttribute] : [])) : [];
+    const rest = laid.length ? this.rests() : null;
     for (const v of touched) {
       mesh.shade(v, this.faceNormals, this.normals);
       const [x, y, z] = mesh.pos(v);
       for (const h of mesh.outgoing(v)) {
+        const picture = rest && this.pictureAt(h);
+        const place = picture && this.inPicture(h, picture, rest);
         for (let i = first[h]; i < first[h + 1]; i++) {
+          if (place) for (const uv of laid) uv.setXY(places[i], place[0], place[1]);
           for (const [position, normal] of written) {
             position.setXYZ(places[i], x, y, z);
             normal.setXYZ(places[i], this.normals[h * 3], this.normals[h * 3 + 1], this.normals[h * 3 + 2]);
@@ -79,7 +141,7 @@ export class MeshDrawing {
         }
       }
     }
-    for (const each of written.flat()) each.needsUpdate = true;
+    for (const each of [...written.flat(), ...laid]) each.needsUpdate = true;
     this.edges?.dispose();
     this.edges = edgesOf(mesh);
     return true;

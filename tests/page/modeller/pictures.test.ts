@@ -72,4 +72,16 @@ test('a picture lies on faces in its typed width, and comes along with a mesh', 
     return { images: model.images.size, faces: [...model.defs.values()].find(({ name }) => name === 'Sign')?.faces.size };
   });
   expect([images, faces]).toEqual([1, 1]);
+
+  // a mesh to knead has it still, also where it is only shown rounded
+  await page.keyboard.press('Space');
+  await app.click([1, 0, 1], { clickCount: 3 });
+  await page.keyboard.press('g');
+  await command(page, 'Make it a mesh', 'Sculpt');
+  await expect.poll(() => colourAt([1, 0, 0.8])).toBe('red');
+  await expect.poll(() => colourAt([3, 0, 0.8])).toBe('blue');
+  await command(page, 'Rounded', 'Sculpt');
+  await expect.poll(() => colourAt([1.6, 0.1, 0.9])).toBe('red');
+  await expect.poll(() => colourAt([2.4, 0.1, 0.9])).toBe('blue');
+  await app.look('pictures-rounded');
 });
