@@ -2,7 +2,7 @@
 /// model's own walls, and good to snap to.
 
 import type { HalvynContext, ModelEntry } from '../core/state';
-import { mul, type Matrix } from '../ifc/geometry/math';
+import { mul, scaling, type Matrix } from '../ifc/geometry/math';
 import { nextTurn } from '../ifc/api';
 import { viewerToPlan } from '../plan/cut/plane-cut';
 import { StoreyCut } from '../plan/cut/storey-cut';
@@ -38,15 +38,20 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
   let asked = ''; // key of the view whose scene is being built: its range is asked for first
 
   const cutOf = (entry: ModelEntry): StoreyCut => {
-    const { S, viewRange: range, writer, buildScene } = kit();
+    const { S, level, viewRange: range, writer, buildScene } = kit();
     const w = writer();
     const placed = app.ST.viewer.modelMatrix(entry.mi) as Matrix | undefined;
-    const name = [S.level, range.cut, range.bottom - range.depth, ...w.storeyWorld(S.level), ...(placed ?? [])].join();
+    const name = [S.level, range.kind, range.cut, range.bottom - range.depth, range.top, ...w.storeyWorld(S.level), ...(placed ?? [])].join();
     const before = kept.get(entry);
     if (before?.name === name) return before.cut;
     before?.cut.drop();
     const down = viewerToPlan(viewerToModel(w), w.storeyWorld(S.level));
-    const cut = new StoreyCut(entry.model, { cut: range.cut, bottom: range.bottom - range.depth, toPlan: placed ? mul(down, placed) : down }, () => false);
+    const toPlan = placed ? mul(down, placed) : down;
+    // a ceiling plan is a plan of the storey standing on its head
+    const heights = range.kind === 'rcp'
+      ? { cut: -range.cut, bottom: -(range.top ?? level?.height ?? 0), toPlan: mul(scaling(1, 1, -1), toPlan) }
+      : { cut: range.cut, bottom: range.bottom - range.depth, toPlan };
+    const cut = new StoreyCut(entry.model, heights, () => false);
     kept.set(entry, { name, cut });
     void cut.build(nextTurn).then((whole) => whole && buildScene());
     return cut;
@@ -60,7 +65,7 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
       return null;
     },
     scene(scene) {
-      if (app.models.length < 2 || kit().viewRange.kind === 'rcp') return;
+      if (app.models.length < 2) return;
       const looks = links.looks();
       const linked = links.list().flatMap((link) => {
         const entry = links.loaded(link.id);

@@ -19,8 +19,8 @@ export function installFirstStep(core: Core): Dispose {
   app.stage.plan.append(element);
   const show = soon(() => {
     const entry = app.cur();
-    // a picture to trace, or something drawn, is a beginning too
-    const begun = () => entry!.model.classOf.size > 0 || entry!.ifc.api.file(entry!.ifc.mid).ofType('IFCANNOTATION').length > 0;
+    // a picture to trace, something drawn or a linked building is a beginning too
+    const begun = () => app.models.some(({ model }) => model.classOf.size > 0) || entry!.ifc.api.file(entry!.ifc.mid).ofType('IFCANNOTATION').length > 0;
     element.hidden = !entry || !!app.tool || !app.commands.get(FIRST) || begun();
   });
   const events = (['active', 'models', 'edit', 'tool'] as const).map((event) => app.on(event, show));

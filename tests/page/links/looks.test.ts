@@ -86,9 +86,16 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await close();
   await page.getByRole('tab', { name: 'Upper floor' }).click();
   await expect.poll(cut).toMatchObject({ pale: false });
-  await page.getByRole('tab', { name: 'Ground floor' }).click();
+  await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
   await expect.poll(cut).toMatchObject({ pale: true });
   await app.look('link-pale');
+
+  // who plans lights works in the ceiling plan
+  await page.evaluate(() => halvynApp.ST.openViews!.openByKey(`rcp:${halvynApp.ST.modelUi!.kit.level!.guid}`));
+  await expect.poll(() => page.evaluate(() => halvynApp.ST.modelUi!.kit.viewRange.kind)).toBe('rcp');
+  await expect.poll(cut).toEqual({ pale: false, x: [4000, 7000] });
+  expect(await page.getByRole('button', { name: 'Draw the first walls' }).isVisible()).toBe(false);
+  await app.look('link-ceiling');
 
   // an elevation has a look of its own, too
   const seen = () => page.evaluate(() => halvynApp.ST.drawing?.view?.lines.length ?? -1);
@@ -101,7 +108,7 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await expect.poll(seen).toBe(0);
   await page.getByRole('tab', { name: 'East' }).click();
   await expect.poll(seen).toBeGreaterThan(0);
-  await page.getByRole('tab', { name: 'Ground floor' }).click();
+  await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
 
   await writeFile(linked, empty.replace('ENDSEC;\nEND-ISO', tower(2000)));
   await expect.poll(cut).toEqual({ pale: true, x: [4500, 6500] });
