@@ -406,7 +406,7 @@ export class AddonLoader {
   private scheduleCacheWrite({ pkg, linked }: AddonEntry): void {
     if (!pkg || !linked?.address(pkg.manifest.entry)?.startsWith('blob:')) return;
     const write = () => void (this.options.env ? Promise.resolve() : askForWorker()).then(() => this.writeCache(pkg));
-    if ('requestIdleCallback' in globalThis) requestIdleCallback(write);
+    if ('requestIdleCallback' in globalThis) requestIdleCallback(write, { timeout: 3000 }); // a busy page has none
     else setTimeout(write);
   }
 

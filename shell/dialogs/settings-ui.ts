@@ -87,6 +87,10 @@ export function mountSettings(app: string, name: string): SettingsDialog {
     h('div', { 'data-addons-dev': '' }),
   );
   addPage('addons', t('settings.addons'), 'puzzle', addons);
+  const { tab: addonsTab } = pages.get('addons')!;
+  const offerAddons = () => void (addonsTab.hidden = addons.hidden);
+  offerAddons();
+  new MutationObserver(offerAddons).observe(addons, { attributeFilter: ['hidden'] }); // they may come while the dialog is open
 
   done.onclick = () => element.close();
   reset.onclick = async () => {
@@ -105,8 +109,6 @@ export function mountSettings(app: string, name: string): SettingsDialog {
   });
 
   const open = (page?: string) => {
-    const addonsTab = pages.get('addons')?.tab;
-    if (addonsTab) addonsTab.hidden = addons.hidden;
     for (const draw of redraw) draw();
     if (page && pages.has(page)) choose(page);
     show(element);
