@@ -16,7 +16,7 @@ const CREASE = 30; // degrees
 
 export function batchEdges(batch: ModelBatch, angle = CREASE): BatchEdges {
   const finder = new EdgeFinder(batch, angle);
-  for (let run = 0; run < batch.elems.ids.length; run++) finder.add(run);
+  for (let run = 0; run < batch.elems.ids.length; run++) for (const _ of finder.add(run));
   return finder.done();
 }
 
@@ -36,11 +36,12 @@ export async function batchEdgesAsync(
   const finder = new EdgeFinder(batch, angle);
   let start = performance.now();
   for (let run = 0; run < batch.elems.ids.length; run++) {
-    finder.add(run);
-    if (!yieldFn || performance.now() - start < sliceMs) continue;
-    await yieldFn();
-    if (!alive()) return undefined;
-    start = performance.now();
+    for (const _ of finder.add(run)) {
+      if (!yieldFn || performance.now() - start < sliceMs) continue;
+      await yieldFn();
+      if (!alive()) return undefined;
+      start = performance.now();
+    }
   }
   return finder.done();
 }
@@ -66,6 +67,7 @@ export function joinEdges(list: readonly BatchEdges[]): BatchEdges {
 
 const CELL = 1 / 8192; // m: corners this close are one
 const THIN = 5e-5; // m: the normal of a lower triangle is rounding noise
+const REST = 3 * 4096; // corners or edges between two rests
 const NONE = 0xffffffff;
 
 // an edge is open until a second face meets it, and once creased it stays so
@@ -88,13 +90,15 @@ class EdgeFinder {
     this.flat = Math.cos((angle * Math.PI) / 180) - 1e-4;
   }
 
-  add(run: number): void {
+  /// It can rest now and then, as the ground of a large site has millions of triangles.
+  *add(run: number): Generator<void> {
     const { positions, indices, elems } = this.batch;
     const first = elems.t0[run] * 3;
     const end = first + elems.tn[run] * 3;
     const before = this.out.n;
     const work = room(elems.tn[run] * 3);
     for (let at = first; at < end; at += 3) {
+      if ((at - first) % REST === 0 && at > first) yield;
       const a = corner(work, positions, indices[at]);
       const b = corner(work, positions, indices[at + 1]);
       const c = corner(work, positions, indices[at + 2]);
@@ -109,6 +113,7 @@ class EdgeFinder {
       this.meet(work, c, a, thin);
     }
     for (let edge = 0; edge < work.edges; edge++) {
+      if (edge % REST === 0 && edge) yield;
       if (work.state[edge] === FLAT) continue;
       const data = this.out.room(6);
       const from = work.vertex[work.from[edge]] * 3;
@@ -119,6 +124,8 @@ class EdgeFinder {
       }
       this.out.n += 6;
     }
+    shared = work;
+    yield;
     if (this.out.n === before) return;
     this.ids.push(elems.ids[run]);
     this.s0.push(before / 6);
@@ -159,7 +166,7 @@ class EdgeFinder {
   }
 }
 
-/// Tables that every run uses again. They only grow.
+/// Tables that runs use one after the other. They only grow, and belong to a run until it is done.
 interface Work {
   mask: number;
   cornerAt: Uint32Array; // hash slot → corner
@@ -198,13 +205,15 @@ function room(corners: number): Work {
       normal: new Float32Array(half * 3),
     };
   }
+  const work = shared;
+  shared = undefined;
   // a small element clears and uses only the beginning of the tables
-  shared.mask = size - 1;
-  shared.corners = 0;
-  shared.edges = 0;
-  shared.cornerAt.fill(NONE, 0, size);
-  shared.edgeAt.fill(NONE, 0, size);
-  return shared;
+  work.mask = size - 1;
+  work.corners = 0;
+  work.edges = 0;
+  work.cornerAt.fill(NONE, 0, size);
+  work.edgeAt.fill(NONE, 0, size);
+  return work;
 }
 
 function corner(work: Work, positions: Float32Array, vertex: number): number {

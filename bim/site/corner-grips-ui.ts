@@ -2,6 +2,8 @@
 
 import { distance, type Point } from '../../base/plane';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import { POLY_KEYS } from '../plan/geometry/floor-outline';
+import { polyProblem } from '../plan/geometry/space-geometry';
 
 export interface Cornered {
   points: Point[]; // in the plan
@@ -32,7 +34,11 @@ export function cornerGrips(kit: () => DrawKit, picked: (id: number) => Cornered
     up(_, __, { moved, cancel }) {
       const done = drag;
       drag = null;
-      if (done && !cancel && moved > 4) done.line.change(done.line.points.with(done.at, done.to));
+      if (!done || cancel || moved <= 4) return;
+      const points = done.line.points.with(done.at, done.to);
+      const problem = done.line.closed ? polyProblem(points) : null;
+      if (problem) kit().status(kit().t(POLY_KEYS[problem]), true);
+      else done.line.change(points);
     },
     overlay(overlay) {
       const line = drag?.line ?? here();

@@ -57,6 +57,28 @@ export function groundCell(points: readonly GroundPoint[], detail: number, unitM
   return { m, cell: (m * 1000) / unitMm };
 }
 
+const LONELY = 10; // times as far from the middle as all the others
+const FEW = 0.05; // of all points
+
+/// The points that lie far beyond all others, such as a zero that a station left among coordinates of a country. They
+/// would pull the ground away from its place.
+export function strays(points: readonly GroundPoint[]): Set<GroundPoint> {
+  if (points.length < 4) return new Set();
+  const step = Math.ceil(points.length / 10_000);
+  const median = (of: (p: GroundPoint) => number) => {
+    const some = Float64Array.from({ length: Math.ceil(points.length / step) }, (_, i) => of(points[i * step])).sort();
+    return some[some.length >> 1];
+  };
+  const [x, y] = [median((p) => p.x), median((p) => p.y)];
+  const away = (p: GroundPoint) => Math.hypot(p.x - x, p.y - y);
+  const sorted = Float64Array.from(points, away).sort();
+  for (let i = sorted.length - Math.max(1, Math.floor(sorted.length * FEW)); i < sorted.length; i++) {
+    const near = sorted[i - 1];
+    if (near > 0 && sorted[i] > LONELY * near) return new Set(points.filter((p) => away(p) > near));
+  }
+  return new Set();
+}
+
 const FAR = 2_000_000; // mm
 
 /// By how much to shift ground that lies far from the building; its middle then lies at `to`.

@@ -41,6 +41,7 @@ interface Step {
   changed: readonly number[];
 }
 
+const MOST_VERTICES = 2 ** 26;
 const ON = 1e-9; // share of a triangle by which a point may lie outside
 
 export class Surface {
@@ -260,9 +261,9 @@ export class Surface {
     return found;
   }
 
-  /// Exact for any surface that fits into memory.
+  /// Exact for any surface that fits into memory, and the same in all that are made of this one.
   edgeKey(a: number, b: number): number {
-    return a < b ? a * this.X.length + b : b * this.X.length + a;
+    return a < b ? a * MOST_VERTICES + b : b * MOST_VERTICES + a;
   }
 
   eachEdge(use: (a: number, b: number, t: number) => void): void {

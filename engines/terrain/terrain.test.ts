@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Mesh, next } from './mesh';
 import {
-  brushed, buildSurface, chain, clipConvex, contours, convexHull, cropped, cutFill, dabsAlong, graded, groundCell, joinLines, parsePointText, refined, segHit, sliceParts, strokeCutFill, thinned,
+  brushed, buildSurface, chain, clipConvex, contours, convexHull, cropped, cutFill, dabsAlong, graded, groundCell, joinLines, KeptContours, parsePointText, refined, segHit, sliceParts, strays, strokeCutFill, thinned,
   type Point, type Surface,
 } from './index';
 
@@ -70,6 +70,31 @@ test('contours run through a hill as closed lines, and out of a slope as open on
   for (const { z, pts } of lines) for (const [x, y] of pts) expect(Math.abs(Math.hypot(x - 10_000, y - 10_000) - (5000 - z) * 2)).toBeLessThan(40);
   expect(contours(buildSurface(field(5, 1000, (x) => x)), [1000, 1500]).map(({ closed, pts }) => [closed, pts.length > 4])).toEqual([[false, true], [false, true]]);
 });
+
+test('contours follow the brush, and its way back, as if they were made anew', () => {
+  const before = buildSurface(field(31, 500, (x, y) => 300 * Math.sin(x / 2000) + y / 20));
+  const dabs: Point[] = [[7000, 7000]];
+  const fine = refined(before, dabs, 2500, 300);
+  const Z = fine.Z.slice();
+  for (const [v, z] of brushed(fine, { mode: 'raise', dabs, r: 2500, amount: 900, z: 0, z2: 0 }, () => false)) Z[v] = z;
+  const after = fine.raised(Z);
+  const told = (kept: KeptContours) => kept.lines().map(({ z, closed, pts }) => `${z} ${closed} ${pts.length} ${Math.round(pts.slice(1).reduce((sum, p, i) => sum + Math.hypot(p[0] - pts[i][0], p[1] - pts[i][1]), 0))}`).sort();
+  const kept = new KeptContours(before, 100);
+  const [lowest] = kept.lines();
+  expect(kept.follow(after)).toBe(true);
+  expect(told(kept)).toEqual(told(new KeptContours(after, 100)));
+  expect(kept.lines()).toContain(lowest); // what lies elsewhere is not made again
+  expect(kept.follow(before)).toBe(true);
+  expect(told(kept)).toEqual(told(new KeptContours(before, 100)));
+  expect(kept.follow(buildSurface(field(5, 1000, (x) => x)))).toBe(false);
+});
+
+test.each([
+  ['a zero among coordinates of a country', [[3512340, 5405210], [3512380, 5405215], [3512375, 5405260], [0, 0], [3512341, 5405255]], 1],
+  ['a plot with a benchmark down the road', [[0, 0], [30, 0], [30, 40], [0, 40], [160, 20]], 0],
+  ['a long road', Array.from({ length: 50 }, (_, i) => [i * 40, (i % 2) * 6]), 0],
+  ['all at one place but one', [[5, 5], [5, 5], [5, 5], [9, 9]], 0],
+])('points far from all others: %s', (_, points, found) => expect(strays(points.map(([x, y]) => ({ x, y, z: 1 }))).size).toBe(found));
 
 test('plane helpers', () => {
   expect(segHit(0, 0, 2, 2, 0, 2, 2, 0)).toEqual({ t: 0.5, u: 0.5 });

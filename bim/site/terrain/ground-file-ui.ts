@@ -12,7 +12,7 @@ import { readLevels } from '../../model/levels';
 import type { DrawKit } from '../../plan/draw/kit';
 import type { ModelWriter } from '../../write/writer';
 import { loopsOf } from '../../walls/loops/kept-loops';
-import { foreignCode, groundSpec, placeOf, within, type Reproject } from './make-ground';
+import { foreignCode, groundSpec, placeOf, within, withoutStrays, type Reproject } from './make-ground';
 import type { TiffImage } from './raster';
 import { POINT_FILES, readIfcSurfaces, surveyFromDrawing, surveyFromGrid, surveyFromText, type Survey, type SurveySurface } from './survey';
 import { existingSurface, finishedSurface, FT, placeTerrain, readTerrain, type Terrain } from './terrain';
@@ -48,7 +48,8 @@ export async function groundFromFile(app: HalvynContext, kit: DrawKit): Promise<
   if (!file) return false;
   kit.status(t('res.tr.reading', { name: file.name }));
   try {
-    const survey = await readGroundFile(file, kit, files.find(({ name }) => /\.prj$/i.test(name)));
+    const read = await readGroundFile(file, kit, files.find(({ name }) => /\.prj$/i.test(name)));
+    const survey = read && withoutStrays(read);
     if (!survey) {
       kit.status('');
       return false;
@@ -62,13 +63,15 @@ export async function groundFromFile(app: HalvynContext, kit: DrawKit): Promise<
       kit.status('');
       return false;
     }
-    return await makeGround(kit, survey, unitMm);
+    return await makeGround(kit, survey, unitMm, countOf(read) - countOf(survey));
   } catch (error) {
     console.error(`The ground of ${file.name} could not be read.`, error);
     kit.status(t('res.err.readground', { why: error instanceof Error ? error.message : String(error) }), true);
     return false;
   }
 }
+
+const countOf = ({ pts, lines }: Pick<Survey, 'pts' | 'lines'>) => lines.reduce((sum, { length }) => sum + length, pts.length);
 
 async function groundUnit(file: HostFile, { pts, lines }: Survey): Promise<number | null> {
   const { x0, x1, y0, y1 } = boxOf([...pts, ...lines.flat()].map(({ x, y }): Point => [x, y]));
@@ -153,7 +156,8 @@ export async function reprojectionOf(w: ModelWriter, survey: Pick<Survey, 'code'
   return { reproject: transformer(from, to), fit: problem?.text ?? '' };
 }
 
-async function makeGround(kit: DrawKit, read: Survey, unitMm: number): Promise<boolean> {
+/// `far` counts the points that were left out, as they lie far from all others.
+async function makeGround(kit: DrawKit, read: Survey, unitMm: number, far: number): Promise<boolean> {
   const w = kit.writer();
   const { reproject = null, fit = '' } = (await reprojectionOf(w, read)) ?? {};
   const survey = reproject ? within(read, reproject) : read;
@@ -165,7 +169,7 @@ async function makeGround(kit: DrawKit, read: Survey, unitMm: number): Promise<b
   const place = placeOf(w, survey, unitMm, middleOfBuilding(kit), reproject);
   const spec = groundSpec(survey, place, unitMm, groundDetail(), isMetric(kit.units) ? 500 : FT);
   if (!kit.commit(placeTerrain(spec), { label: t('res.terrain'), verb: t('model.verb.placed') })) return false;
-  const said = [place.how === 'map' ? fit : '', thinNote(readTerrain(kit.writer()), kit)]; // the end of a long line is cut off
+  const said = [far ? t('res.tr.stray', { n: far }) : '', place.how === 'map' ? fit : '', thinNote(readTerrain(kit.writer()), kit)]; // the end of a long line is cut off
   if (place.how === 'moved') said.push(t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }));
   if (place.how === 'map') said.push(t('res.tr.onmap'));
   if (lost) said.push(t('res.tr.lost', { n: lost }));

@@ -1,8 +1,8 @@
 /// The ground in the plan: contour lines with their heights, spot heights, pads, paving and regions. It shows on the
 /// level that stands on the ground, and wherever a tool of the ground is in hand.
 
-import { contourLevels, contours, type Contour, type Surface } from '../../../engines/terrain';
-import { centroidOf, inPolygon, mix, sub, type Point } from '../../../base/plane';
+import { KeptContours, type Contour, type Surface } from '../../../engines/terrain';
+import { centroidOf, inPolygon, mix, segmentDistance, sub, type Point } from '../../../base/plane';
 import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -21,11 +21,18 @@ export interface GroundHere {
   surface: Surface | null; // the finished one
   toPlan: Matrix; // from the world
   shown: boolean; // on this level
-  lines: { z: number; main: boolean; closed: boolean; pts: Point[] }[]; // in the plan, off the buildings
+  lines: GroundLine[]; // in the plan, off the buildings
   spots: { p: Point; z: number; off?: Point }[]; // `off` is the side on which a pad's height stands
   pads: (PadRecord & { poly: Point[]; z: number })[];
   paving: Hardscape[]; // outlines in the plan
   regions: Region[];
+}
+
+interface GroundLine {
+  z: number;
+  main: boolean;
+  pts: Point[];
+  segs: number[]; // the same, four numbers each
 }
 
 export type Ground = () => GroundHere;
@@ -33,15 +40,16 @@ export type Ground = () => GroundHere;
 const NONE: GroundHere = { terrain: null, surface: null, toPlan: I4, shown: false, lines: [], spots: [], pads: [], paving: [], regions: [] };
 const MAIN = 5; // every fifth contour is a heavy one with its height
 const SPOTS = 400;
+const GOLDEN = (Math.sqrt(5) - 1) / 2;
 
-let known: { surface: Surface; interval: number; found: Contour[] } | null = null;
+let known: KeptContours | null = null;
 function contoursOf(surface: Surface, interval: number): Contour[] {
-  if (known?.surface !== surface || known.interval !== interval) {
-    const { minZ, maxZ } = surface.stats();
-    known = { surface, interval, found: contours(surface, contourLevels(minZ, maxZ, interval)) };
-  }
-  return known.found;
+  if (known?.interval !== interval || !known.follow(surface)) known = new KeptContours(surface, interval);
+  return known.lines();
 }
+
+/// What the plan shows of each contour, as long as it shows the same buildings from the same place.
+const outdoors = { of: '', lines: new WeakMap<Contour, GroundLine[]>() };
 
 export const groundHere = (kit: () => DrawKit): Ground => reading(kit, readGround, NONE);
 
@@ -66,24 +74,31 @@ function readGround(w: ModelWriter, level: number): GroundHere {
 
   const buildings = loopsOf(w, level).outlines.map(({ poly }) => poly);
   const indoors = (p: Point) => buildings.some((poly) => inPolygon(poly, p));
-  const lines = contoursOf(surface, terrain.interval).flatMap(({ z, pts, closed }) => {
-    const main = Math.round(z / terrain.interval) % MAIN === 0;
-    const line = pts.map(there);
-    if (!buildings.length) return [{ z, main, closed, pts: line }];
-    // what of it lies outdoors
+  const from = JSON.stringify([toPlan, buildings, terrain.interval]);
+  if (outdoors.of !== from) Object.assign(outdoors, { of: from, lines: new WeakMap() });
+  const lines = contoursOf(surface, terrain.interval).flatMap((contour) => {
+    const shown = outdoors.lines.get(contour);
+    if (shown) return shown;
     const parts: Point[][] = [[]];
-    line.forEach((p, i) => {
-      if (i && indoors(mix(line[i - 1], p, 0.5))) parts.push([]);
+    contour.pts.map(there).forEach((p, i, line) => {
+      if (i && buildings.length && indoors(mix(line[i - 1], p, 0.5))) parts.push([]);
       parts.at(-1)!.push(p);
     });
-    return parts.filter((part) => part.length > 1).map((part) => ({ z, main, closed: closed && parts.length === 1, pts: part }));
+    const { z } = contour;
+    const main = Math.round(z / terrain.interval) % MAIN === 0;
+    const found = parts.filter((part) => part.length > 1).map((pts) => ({ z, main, pts, segs: flat(pts, false) }));
+    outdoors.lines.set(contour, found);
+    return found;
   });
   const padSpots = pads.flatMap(({ poly, z }) => {
     const middle = centroidOf(poly);
     return poly.map((p) => ({ p, z, off: sub(p, middle) }));
   });
-  const step = Math.max(1, Math.ceil(terrain.pts.length / 3 / SPOTS));
-  const spots = Array.from({ length: Math.floor(terrain.pts.length / 3 / step) }, (_, i) => 3 * i * step).flatMap((at) => {
+  const count = terrain.pts.length / 3;
+  // of many, some that lie spread over the ground, in whatever order they were surveyed
+  const some = count <= SPOTS ? Array.from({ length: count }, (_, i) => i) : Array.from({ length: SPOTS }, (_, i) => Math.floor(((i * GOLDEN) % 1) * count));
+  const spots = some.flatMap((each) => {
+    const at = 3 * each;
     const [x, y] = [terrain.pts[at], terrain.pts[at + 1]];
     const z = surface.elevationAt(x, y);
     const p = there([x, y]);
@@ -128,7 +143,7 @@ export function groundPicture(kit: () => DrawKit, ground: Ground, working: () =>
       const here = visible();
       if (!here?.terrain) return;
       const { kb } = kit();
-      const segs = (main: boolean) => here.lines.filter((line) => line.main === main).map(({ pts }) => flat(pts, false));
+      const segs = (main: boolean) => here.lines.filter((line) => line.main === main).map((line) => line.segs);
       const key = kb + here.terrain.id;
       scene.symbols.push(
         { key, ground: true, thin: segs(false), pickLines: segs(false), pen: { w: 0.6, dash: 'solid', color: 'ink-3' } },
@@ -162,6 +177,7 @@ const tints = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay =>
 
 const CROSS = 3; // px
 const APART = 70; // px between two heights
+const AT_PAD = 12; // px
 
 /// Heights beside their spots and on the heavy contours, as many as can be read.
 const heights = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay => (ctx, view, colours) => {
@@ -179,33 +195,11 @@ const heights = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay 
   };
   ctx.textBaseline = 'middle';
   ctx.font = `500 10px ${colours.font}`;
-  ctx.textAlign = 'center';
-  ctx.fillStyle = colours.ink2;
-  for (const { pts, z, main } of here.lines) {
-    if (!main) continue;
-    const line = pts.map(view.toScreen);
-    let run = 200; // px since the last height; the first one comes early
-    for (let i = 1; i < line.length; i++) {
-      const [a, b] = [line[i - 1], line[i]];
-      run += Math.hypot(b[0] - a[0], b[1] - a[1]);
-      const p = mix(a, b, 0.5);
-      if (run < 320 || !free(p)) continue;
-      // along a few pieces, so that a short one doesn't turn it
-      const [from, to] = [line[Math.max(0, i - 3)], line[Math.min(line.length - 1, i + 2)]];
-      let angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
-      if (Math.abs(angle) > Math.PI / 2) angle += Math.PI;
-      ctx.save();
-      ctx.translate(...p);
-      ctx.rotate(angle);
-      write(heightMark(z, units), 0, 0);
-      ctx.restore();
-      taken.push(p);
-      run = 0;
-    }
-  }
-  for (const { p, z, off } of here.spots) {
+  // where a pad ends in a steep edge, contours lie on each other
+  const atPad = (p: Point) => here.pads.some(({ poly }) => poly.some((q, i) => segmentDistance(p, q, poly[(i + 1) % poly.length]) < view.pxToMm(AT_PAD)));
+  const spot = ({ p, z, off }: GroundHere['spots'][number]) => {
     const [x, y] = view.toScreen(p);
-    if (!free([x, y])) continue;
+    if (!free([x, y])) return;
     taken.push([x, y]);
     const [ox, oy] = off ? view.toPage(off) : [1, 1];
     ctx.textAlign = ox < 0 ? 'right' : 'left';
@@ -219,5 +213,32 @@ const heights = (kit: () => DrawKit, visible: () => GroundHere | null): Overlay 
     ctx.stroke();
     ctx.fillStyle = off ? colours.ink : colours.ink2;
     write(heightMark(z, units), x + (ox < 0 ? -6 : 6), y + (oy < 0 ? 7 : -6));
+  };
+  for (const each of here.spots) if (each.off) spot(each);
+  for (const { pts, z, main } of here.lines) {
+    if (!main) continue;
+    ctx.textAlign = 'center';
+    ctx.fillStyle = colours.ink2;
+    const line = pts.map(view.toScreen);
+    let run = 200; // px since the last height; the first one comes early
+    for (let i = 1; i < line.length; i++) {
+      const [a, b] = [line[i - 1], line[i]];
+      run += Math.hypot(b[0] - a[0], b[1] - a[1]);
+      const p = mix(a, b, 0.5);
+      if (run < 320 || !free(p) || atPad(mix(pts[i - 1], pts[i], 0.5))) continue;
+      // along a few pieces, so that a short one doesn't turn it
+      const [from, to] = [line[Math.max(0, i - 3)], line[Math.min(line.length - 1, i + 2)]];
+      let angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
+      if (Math.abs(angle) > Math.PI / 2) angle += Math.PI;
+      ctx.save();
+      ctx.translate(...p);
+      ctx.rotate(angle);
+      write(heightMark(z, units), 0, 0);
+      ctx.restore();
+      taken.push(p);
+      run = 0;
+    }
   }
+  // the tool shows its own
+  if (kit().S.tool !== 'terrain') for (const each of here.spots) if (!each.off) spot(each);
 };

@@ -1,5 +1,6 @@
 /// The tools that make ground: spot heights, building pads, paving and regions.
 
+import { DETAILS } from '../../../engines/terrain';
 import { loopAt } from '../../../base/loops';
 import { apply, I4, invert } from '../../ifc/geometry/math';
 import { distance, type Point } from '../../../base/plane';
@@ -11,6 +12,7 @@ import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/opti
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { loopsOf } from '../../walls/loops/kept-loops';
+import { groundDetail, groundFromFile, setGroundDetail } from './ground-file-ui';
 import { heightMark } from './ground-here-ui';
 import { HARD_KINDS, placeHardscape, type HardKind } from './hardscape';
 import { PAD_DEFAULTS, placePad } from './pad-ops';
@@ -46,13 +48,17 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
   };
   /// Not under the application's guard: what is busy takes no change.
   const read = async () => {
-    const { groundFromFile } = await import('./ground-file-ui');
     if (await groundFromFile(app, kit())) kit().setTool('select');
   };
   const options = createOptions(kit, (): OptionField[] => [
     fieldsOf(settings).length('z', t('res.tr.height'), -Infinity),
     { kind: 'note', id: 'count', label: t('res.tr.spots', { n: spots.length }) },
     { kind: 'button', id: 'make', label: t('res.tr.make'), icon: checkIcon, run: make },
+    {
+      kind: 'choice', id: 'detail', label: t('res.tr.detail'), tip: t('res.tr.detail.title'), value: String(groundDetail()),
+      choices: DETAILS.map((n) => [String(n), t('res.tr.detail.n', { n: n.toLocaleString('en') })]),
+      set: (n) => setGroundDetail(Number(n)),
+    },
     { kind: 'button', id: 'file', label: t('res.tr.file'), icon: fileIcon, tip: t('res.tr.file.tip'), run: () => void read() },
   ]);
   const shown = () => {
@@ -68,6 +74,7 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
     click(p) {
       const [world] = toWorld(kit(), [p]);
       const same = spots.findIndex((spot) => distance(spot.p, world) < 1);
+      kit().status('');
       spots = same < 0 ? [...spots, { p: world, z: settings.z }] : spots.with(same, { p: world, z: settings.z });
       shown();
     },

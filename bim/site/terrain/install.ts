@@ -15,6 +15,7 @@ import { moveTreesIn, readTrees, TREE_PSET } from '../planting/planting-model';
 import { plantingTool, plantKinds, plantPicture, plantSection, plantsHere, treeTool } from '../planting/planting-ui';
 import { brushTool } from './brush-ui';
 import { exportLandXml } from './ground-file-ui';
+import { groundGrips } from './ground-grips-ui';
 import { groundHere, groundPicture } from './ground-here-ui';
 import { groundKinds, groundSection } from './ground-section-ui';
 import { GROUND_TOOLS, padTool, pavingTool, regionTool, terrainTool } from './ground-tools-ui';
@@ -68,6 +69,7 @@ export function installTerrain(app: HalvynContext): Dispose | undefined {
   ui.extend(groundPicture(kit, ground, working));
   const plants = plantsHere(kit, ground);
   ui.extend(plantPicture(kit, plants, working));
+  ui.extend(groundGrips(kit, ground, plants));
   ui.extend(ownedElements(kit, plantKinds));
   ui.extend({ ...ownedElements(kit, groundKinds), members: { groundAt: (p: Point) => groundLookup(kit().writer(), kit().S.level || null)?.(p) ?? null } });
   const whyGround = () => (!app.cur() ? app.t('app.why.nomodel') : readTerrain(kit().writer()) ? '' : app.t('res.err.noterrain'));

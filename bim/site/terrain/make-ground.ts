@@ -1,7 +1,7 @@
 /// Puts a survey into the model: from the map to the building, thinned to what a person wants to carry, as triangles
 /// where it has breaklines.
 
-import { buildSurface, clampDetail, groundCell, joinLines, thinned, thinReport, type Corner, type GroundPoint } from '../../../engines/terrain';
+import { buildSurface, clampDetail, groundCell, joinLines, strays, thinned, thinReport, type Corner, type GroundPoint } from '../../../engines/terrain';
 import type { Point } from '../../../base/plane';
 import { mapUnitOf, readConversion, readModelCrs } from '../georef/georef-model';
 import type { ModelWriter } from '../../write/writer';
@@ -27,6 +27,21 @@ export function within(survey: Survey, reproject: Reproject): Survey | null {
   const pts = survey.pts.filter(has);
   if (survey.faces.length) return pts.length === survey.pts.length ? survey : null;
   return { ...survey, pts, lines: survey.lines.map((line) => line.filter(has)).filter(({ length }) => length > 1) };
+}
+
+/// The survey without the points that lie far beyond all others, and without the triangles that reach there.
+export function withoutStrays(survey: Survey): Survey {
+  const far = strays([...survey.pts, ...survey.lines.flat()]);
+  if (!far.size) return survey;
+  const number = new Int32Array(survey.pts.length).fill(-1);
+  const pts = survey.pts.filter((p) => !far.has(p));
+  for (let i = 0, at = 0; i < survey.pts.length; i++) if (!far.has(survey.pts[i])) number[i] = at++;
+  const faces: number[] = [];
+  for (let i = 0; i + 2 < survey.faces.length; i += 3) {
+    const corners = [0, 1, 2].map((k) => number[survey.faces[i + k]]);
+    if (corners.every((v) => v >= 0)) faces.push(...corners);
+  }
+  return { ...survey, pts, faces, lines: survey.lines.map((line) => line.filter((p) => !far.has(p))).filter(({ length }) => length > 1) };
 }
 
 /// Where a survey lies in the model. A model on the map knows it. Else ground whose coordinates lie far away comes to

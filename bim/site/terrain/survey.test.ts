@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { landXml, readLandXml } from './landxml';
-import { within } from './make-ground';
+import { within, withoutStrays } from './make-ground';
 import { drawingContours, levelFromText, surveyFromDrawing, surveyFromGrid, surveyFromText } from './survey';
 import { buildSurface } from '../../../engines/terrain';
 
@@ -42,6 +42,12 @@ test.each([
   ['commas alone, northing first', 'P,N,E,Z,D\n1,5405210.11,3512340.55,412.3,rim'],
 ])('points with %s', (_, text) => {
   expect(surveyFromText('a.csv', text).pts).toEqual([{ x: 3512340.55, y: 5405210.11, z: 412.3 }]);
+});
+
+test('triangles that reach to a point far from all others go with it', () => {
+  const pts = [[0, 0], [500_010, 500_000], [500_020, 500_000], [500_020, 500_010], [500_010, 500_010]].map(([x, y], z) => ({ x, y, z }));
+  const survey = { name: 'a', pts, faces: [0, 1, 2, 1, 2, 3, 1, 3, 4], lines: [], source: 'landxml', unitMm: 1000, code: null };
+  expect(withoutStrays(survey)).toMatchObject({ pts: pts.slice(1), faces: [0, 1, 2, 0, 2, 3] });
 });
 
 test('a grid of heights from the north down, without its gaps', () => {

@@ -32,6 +32,7 @@ export default texts({
   'res.tr.moved': 'The survey lies far away: its middle came to the building, and its height {height} is ±0.00 now.',
   'res.tr.onmap': 'The ground lies where the map says.',
   'res.tr.lost': { one: '{n} point has no place on the model’s map and was left out.', other: '{n} points have no place on the model’s map and were left out.' },
+  'res.tr.stray': { one: '{n} point far from all others was left out.', other: '{n} points far from all others were left out.' },
   'res.tr.interval': 'Contours every',
   'res.tr.base': 'Ground below',
   'res.tr.basemode': 'Underside',
