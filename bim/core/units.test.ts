@@ -47,6 +47,8 @@ test.each([
   ['2 m < -90 °', { kind: 'polar', len: 2000, angle: -90 }],
   ['100;200', { kind: 'abs', x: 100, y: 200 }],
   ['2,5', { kind: 'abs', x: 2, y: 5 }],
+  ['2,5 m', { kind: 'len', len: 2500 }],
+  ['2 m,5 m', { kind: 'abs', x: 2000, y: 5000 }],
   ['0<45', null],
   ['-100', null],
   ['@1000', null],

@@ -25,6 +25,7 @@ const MARKS: Record<string, number> = {
 };
 const FRACTIONS: Record<string, string> = { '½': '1/2', '¼': '1/4', '¾': '3/4', '⅛': '1/8', '⅜': '3/8', '⅝': '5/8', '⅞': '7/8' };
 
+const DECIMAL = /^\+?\d+,\d+\s*[a-zµ'"′″’”]+$/i;
 const NUMBER = String.raw`(?:\d+(?:\.\d*)?|\.\d+)`;
 const FEET = String.raw`(${NUMBER})\s*(?:'|ft|feet|foot)`;
 const INCHES = String.raw`(?:(${NUMBER})(?:[\s-]+|$))?(?:(\d+)\s*/\s*(\d+))?`;
@@ -66,7 +67,8 @@ function tidy(text: string, unit: string): string {
   return thousands ? typed.replaceAll(',', '') : typed.replace(/(\d),(\d)/, '$1.$2').trim();
 }
 
-/// A length, a step ("@1000,-500"), a direction ("3000<45") or a place ("100;200"); null for anything else.
+/// A length, a step ("@1000,-500"), a direction ("3000<45") or a place ("100;200"); null for anything else. "2,5" is a
+/// place as well, but "2,5 m" is a length, since one unit for both numbers is what people write behind a decimal.
 export function parseTyped(text: string | null | undefined, unit: string = 'ftin'): TypedPoint | null {
   const typed = (text ?? '').trim();
   const pair = (both: string): [number, number] | null => {
@@ -83,7 +85,7 @@ export function parseTyped(text: string | null | undefined, unit: string = 'ftin
     const angle = typedNumber(typed.slice(corner + 1).replace(/\s*°\s*$/, ''));
     return len > 0 && Number.isFinite(angle) ? { kind: 'polar', len, angle } : null;
   }
-  if (/[,;]/.test(typed)) {
+  if (/[,;]/.test(typed) && !DECIMAL.test(typed)) {
     const place = pair(typed);
     return place && { kind: 'abs', x: place[0], y: place[1] };
   }

@@ -108,7 +108,7 @@ export function createTypedBox({ view, label, angleLabel, changed, accept }: Typ
     },
     show(at, mm, turn) {
       const unit = getDisplayUnits();
-      const whole = typing && WHOLE.test(length.value);
+      const whole = !!this.place || (typing && WHOLE.test(length.value) && !this.length);
       element.hidden = false;
       degrees.hidden = turn === null || whole;
       if (!typing) length.value = fmtLen(mm, unit);
