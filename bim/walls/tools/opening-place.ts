@@ -46,10 +46,12 @@ export function atDistance({ span, offset }: OpeningPlace, width: number, distan
   return fromStart ? span[0] + distance : span[1] - distance - width;
 }
 
-/// The wall whose body a point is in or nearest to, with the point's station and its offset to the left.
+/// The wall whose body a point is in or nearest to, with the point's station and its offset to the left. A wall that
+/// ends on another reaches into its body, so of two that hold the point it is the one that goes on there.
 export function wallAt(p: Point, walls: readonly Wall[], reach: number): { wall: Wall; s: number; off: number } | null {
   let best: { wall: Wall; s: number; off: number } | null = null;
   let least = reach;
+  let goesOn = -Infinity;
   for (const wall of walls) {
     const near = reach + wall.t;
     const bow = Math.abs(wall.bulge) * wall.len;
@@ -58,8 +60,10 @@ export function wallAt(p: Point, walls: readonly Wall[], reach: number): { wall:
     const { s, off } = wallGeom(wall).param(p);
     if (s < -reach || s > wall.len + reach) continue;
     const away = Math.max(0, Math.abs(off) - wall.t / 2);
-    if (away > least || (best && away === least)) continue;
+    const further = Math.min(s, wall.len - s);
+    if (away > least || (best && away === least && further <= goesOn)) continue;
     least = away;
+    goesOn = further;
     best = { wall, s, off };
   }
   return best;
