@@ -441,15 +441,15 @@ export function elevationEditor(app: HalvynContext, views: ProjectViews, kit: ()
         toolClick(p);
         return true;
       }
-      const found = figureAt(p);
+      const adds = event.shiftKey || event.ctrlKey || event.metaKey;
+      const found = adds ? null : figureAt(p);
       if (!found) own = null;
       else {
         editing = found.figure;
         box().edit([found.at[0] - 50, found.at[1] - 30], found.figure.mm);
         return true;
       }
-      if (event.shiftKey || event.ctrlKey || event.metaKey) return false;
-      return pick(p, event);
+      return !adds && pick(p, event);
     },
     box({ x0, y0, x1, y1 }, add) {
       const here = now();

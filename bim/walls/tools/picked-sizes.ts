@@ -197,6 +197,9 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
 
   const lineOf = (size: Size) => dimensionLine(kit().pv, readable(size, kit().pv, kit().pv.labels));
 
+  /// A figure may lie over the very element that is to join the selection.
+  const adds = ({ shiftKey, ctrlKey, metaKey }: MouseEvent) => shiftKey || ctrlKey || metaKey;
+
   /// The size whose figure is under a place of the plan.
   const figureAt = (p: Point): Size | null => {
     const { pv } = kit();
@@ -211,15 +214,15 @@ export function pickedSizes(kit: () => DrawKit): DrawExtension {
 
   return {
     tools: [],
-    move(p) {
-      const found = kit().S.tool === 'select' ? figureAt(p) : null;
+    move(p, event) {
+      const found = kit().S.tool === 'select' && !adds(event) ? figureAt(p) : null;
       if (found === hot) return;
       hot = found;
       kit().pv.element.classList.toggle('types', !!hot);
       kit().redrawOverlay();
     },
-    selectClick(p) {
-      const size = figureAt(p);
+    selectClick(p, event) {
+      const size = adds(event) ? null : figureAt(p);
       const line = size && lineOf(size);
       if (!size || !line) return false;
       editing = size;

@@ -38,6 +38,12 @@ test('walls are moved by typed values, at their grips and at their distances', a
     return [left + sx, top + sy - 8] as const;
   }, [first + 100 + gap / 2, 1200] as const);
   await page.mouse.move(...figure);
+  // whoever adds to the selection means what lies under the figure
+  await page.keyboard.down('Control');
+  await page.mouse.click(...figure);
+  await page.keyboard.up('Control');
+  await app.idle();
+  expect(await page.locator('.typed-box.on').count()).toBe(0);
   await page.mouse.click(...figure);
   await app.look('plan-distance');
   await type('2500');
