@@ -3,7 +3,7 @@
 /// the storey, heights count from the project's zero.
 
 import { arcOf, pointOfArc } from '../../../base/arcs';
-import { along, cross, distance, inPolygon, left, mix, nearestOn, segmentDistance, segmentsCross, sub, unit, type Point, type Polygon } from '../../../base/plane';
+import { along, cross, distance, dot, inPolygon, left, mix, nearestOn, segmentDistance, segmentsCross, sub, unit, type Point, type Polygon } from '../../../base/plane';
 import { cleanLimits, type LimitField, type LimitValues } from './limits';
 
 export interface DesignRoom {
@@ -152,23 +152,31 @@ export const finding = (group: Group, kind: string, key: string, rest: Omit<Find
 
 // ---- along walls
 
+const TOUCHES = 5; // mm
+
 /// The point of a wall's line at a distance from its start.
 export function wallPoint({ a, b, bulge }: Pick<DesignWall, 'a' | 'b' | 'bulge'>, s: number): Point {
   const arc = arcOf(a, b, bulge);
   return arc ? pointOfArc(arc, arc.a0 + (arc.theta * s) / arc.len) : along(a, unit(sub(b, a)) ?? [1, 0], s);
 }
 
-/// How far the walls that meet an end reach along the wall: the largest half of their thicknesses.
+/// How far the walls that meet an end reach along the wall's faces. At a right angle that is half their thickness. One
+/// that leaves at an angle θ reaches (t/2 + own t/2 · cos θ) / sin θ, so a bay's obtuse corners leave more room.
 export function cornerAt(wall: DesignWall, others: readonly DesignWall[], end: 'a' | 'b'): number {
   const p = wall[end];
   const q = wallPoint(wall, end === 'a' ? Math.min(100, wall.len) : Math.max(0, wall.len - 100));
   const d = unit(sub(q, p));
   if (!d) return 0;
-  const meets = (other: DesignWall) => {
+  const reach = (other: DesignWall): number => {
     const way = unit(sub(other.b, other.a));
-    return other !== wall && other.storey === wall.storey && !!way && Math.abs(cross(d, way)) >= 0.2 && segmentDistance(p, other.a, other.b) <= 5;
+    const sine = way ? Math.abs(cross(d, way)) : 0;
+    if (other === wall || other.storey !== wall.storey || !way || sine < 0.2 || segmentDistance(p, other.a, other.b) > TOUCHES) return 0;
+    if (wall.bulge || other.bulge) return other.t / 2;
+    // where the other one goes on past the corner, its nearer side counts
+    const cosines = [distance(p, other.b) > TOUCHES && dot(d, way), distance(p, other.a) > TOUCHES && -dot(d, way)].filter((each) => each !== false);
+    return (other.t / 2 + (wall.t / 2) * Math.max(...cosines)) / sine;
   };
-  return others.reduce((most, other) => (meets(other) ? Math.max(most, other.t / 2) : most), 0);
+  return Math.max(0, ...others.map(reach));
 }
 
 export const ringDistance = (ring: Polygon, p: Point): number => ring.reduce((least, a, i) => Math.min(least, segmentDistance(p, a, ring[(i + 1) % ring.length])), Infinity);

@@ -62,6 +62,9 @@ test('along walls', () => {
   expect(wallPoint({ ...half, bulge: 0 }, 500)).toEqual([500, 0]);
   expect(wallPoint(half, (Math.PI * 1000) / 2).map(Math.round)).toEqual([1000, -1000]);
   expect([cornerAt(WALLS[0], WALLS, 'a'), cornerAt(wall('free', [0, 9000], [3000, 9000]), WALLS, 'a')]).toEqual([100, 0]);
+  // the faces of a bay's front and its slanted side meet 100 · tan 22.5° inside the corner of their lines
+  const bay = [wall('front', [0, 0], [1200, 0]), wall('side', [0, 0], [-900, 900])];
+  expect([cornerAt(bay[0], bay, 'a'), cornerAt(bay[1], bay, 'a')].map(Math.round)).toEqual([41, 41]);
   expect(outsideWalls(house([])).map(({ guid }) => guid)).toEqual(['south', 'east', 'north', 'west']);
 });
 
