@@ -29,12 +29,14 @@ export function areaOfRoom(entry: ModelEntry, id: number): string {
   return typeof found === 'number' ? fmtArea(found * areaUnitMm2(entry.ifc.api, entry.ifc.mid), getDisplayUnits()) : '';
 }
 
-/// The shown name of an element key. One without a name is told by its class: "Wall #36".
+/// The shown name of an element key, with the number that copying gave it. One without a name is told by its class and
+/// its line: "Wall #36".
 export function nameOfKey(app: Pick<HalvynContext, 'cur' | 'entryOf' | 'models'>, key: number): string {
   const entry = app.entryOf(key);
   if (!entry) return `#${key}`;
   const id = key - entry.model.keyBase;
-  const number = entry === app.cur() ? elementNumber(entry.ifc.api.file(entry.ifc.mid), id) : '';
-  const name = (nameOfLine(entry, id) || `${classLabel(entry.ifc.className(id))} #${id}`) + (number && ` #${number}`);
+  const own = nameOfLine(entry, id);
+  const number = own && entry === app.cur() ? elementNumber(entry.ifc.api.file(entry.ifc.mid), id) : '';
+  const name = own ? own + (number && ` #${number}`) : `${classLabel(entry.ifc.className(id))} #${id}`;
   return app.models.length > 1 ? `${name} (${entry.name})` : name;
 }

@@ -15,6 +15,7 @@ export function installTips(): Dispose {
   let timer = 0;
   let hiddenAt = -Infinity;
   let pressed: Element | null = null; // its tip has served until the pointer leaves it
+  let walks = false; // the last key goes from control to control. Focus that comes back when a dialog closes shows no tip
 
   const hide = () => {
     clearTimeout(timer);
@@ -55,7 +56,7 @@ export function installTips(): Dispose {
   addEventListener(
     'focusin',
     (event) => {
-      if (event.target instanceof Element && event.target.matches(':focus-visible')) aim(event, WAIT);
+      if (walks && event.target instanceof Element && event.target.matches(':focus-visible')) aim(event, WAIT);
     },
     options,
   );
@@ -66,6 +67,10 @@ export function installTips(): Dispose {
   };
   addEventListener('pointerdown', press, options);
   addEventListener('wheel', hide, { ...options, passive: true });
-  addEventListener('keydown', hide, options);
+  const key = (event: KeyboardEvent) => {
+    hide();
+    walks = /^(Tab|Arrow|Home|End|F6)/.test(event.key);
+  };
+  addEventListener('keydown', key, options);
   return dispose(() => stop.abort(), hide);
 }
