@@ -15,12 +15,13 @@ import { lookFor, PX, widthOf } from './link-looks';
 import type { LinkedModels } from './linked-models';
 
 interface Kept {
-  name: string; // of the storey, the range and the placement
   cut: StoreyCut;
+  built: Promise<unknown>;
 }
+const KEPT = 4; // cuts of a model: the plan shown, and others that stand beside it or on sheets
 
 export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: LinkedModels): DrawExtension {
-  const kept = new WeakMap<ModelEntry, Kept>();
+  const kept = new WeakMap<ModelEntry, Map<string, Kept>>(); // by storey, range and placement, the newest last
   const looked = new WeakMap<SceneLines, { name: string; made: SceneLines }>();
   /// The same lines in the same look are the same record, which the canvas need not draw anew.
   const shownAs = (lines: SceneLines, look: LinkLook | null, cls: string, cut: boolean): SceneLines => {
@@ -37,14 +38,19 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
   };
   let asked = ''; // key of the view whose scene is being built: its range is asked for first
 
-  const cutOf = (entry: ModelEntry): StoreyCut => {
+  const cutOf = (entry: ModelEntry): Kept => {
     const { S, level, viewRange: range, writer, buildScene } = kit();
     const w = writer();
     const placed = app.ST.viewer.modelMatrix(entry.mi) as Matrix | undefined;
     const name = [S.level, range.kind, range.cut, range.bottom - range.depth, range.top, ...w.storeyWorld(S.level), ...(placed ?? [])].join();
-    const before = kept.get(entry);
-    if (before?.name === name) return before.cut;
-    before?.cut.drop();
+    const known = kept.get(entry) ?? new Map<string, Kept>();
+    kept.set(entry, known);
+    const before = known.get(name);
+    if (before) {
+      known.delete(name);
+      known.set(name, before);
+      return before;
+    }
     const down = viewerToPlan(viewerToModel(w), w.storeyWorld(S.level));
     const toPlan = placed ? mul(down, placed) : down;
     // a ceiling plan is a plan of the storey standing on its head
@@ -52,9 +58,25 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
       ? { cut: -range.cut, bottom: -(range.top ?? level?.height ?? 0), toPlan: mul(scaling(1, 1, -1), toPlan) }
       : { cut: range.cut, bottom: range.bottom - range.depth, toPlan };
     const cut = new StoreyCut(entry.model, heights, () => false);
-    kept.set(entry, { name, cut });
-    void cut.build(nextTurn).then((whole) => whole && buildScene());
-    return cut;
+    const made = { cut, built: cut.build(nextTurn, buildScene).then((whole) => whole && buildScene()) };
+    known.set(name, made);
+    for (const [old, { cut: oldest }] of known) {
+      if (known.size <= KEPT) break;
+      oldest.drop();
+      known.delete(old);
+    }
+    return made;
+  };
+  /// The other models that a view shows, the linked ones with their looks.
+  const shownIn = (key: string) => {
+    const looks = links.looks();
+    const linked = links.list().flatMap((link) => {
+      const entry = links.loaded(link.id);
+      const look = lookFor(link, key, looks);
+      return entry && look.show ? [{ entry, look }] : [];
+    });
+    const others = app.models.flatMap((entry) => (entry.link || entry === app.cur() ? [] : [{ entry, look: null }]));
+    return [...others, ...linked].filter(({ entry }) => entry.visible !== false);
   };
 
   return {
@@ -64,18 +86,14 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
       asked = views?.annotationKey(views.keyOf(level, kind, callout)) ?? '';
       return null;
     },
+    whole() {
+      void kit().viewRange; // says which view it is
+      return Promise.all(app.models.length < 2 ? [] : shownIn(asked).map(({ entry }) => cutOf(entry).built));
+    },
     scene(scene) {
       if (app.models.length < 2) return;
-      const looks = links.looks();
-      const linked = links.list().flatMap((link) => {
-        const entry = links.loaded(link.id);
-        const look = lookFor(link, asked, looks);
-        return entry && look.show ? [{ entry, look }] : [];
-      });
-      const others = app.models.flatMap((entry) => (entry.link || entry === app.cur() ? [] : [{ entry, look: null }]));
-      for (const { entry, look } of [...others, ...linked]) {
-        if (entry.visible === false) continue;
-        for (const element of cutOf(entry).elements.values()) {
+      for (const { entry, look } of shownIn(asked)) {
+        for (const element of cutOf(entry).cut.elements.values()) {
           const cls = entry.model.classOf.get(element.key - entry.model.keyBase) ?? '';
           const { cut, below } = linesOf(element, cls);
           if (cut) scene.cut.push(shownAs(cut, look, cls, true));

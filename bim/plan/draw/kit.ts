@@ -102,6 +102,8 @@ export interface DrawExtension {
   refresh?(): void; // after every new snapshot
   viewRange?(level: number, kind: 'plan' | 'rcp', callout: string): ViewRange | null | undefined;
   scene?(scene: PlanScene, view?: SceneView): void; // adds to the scene being built, or marks its items
+  /// Completes when all that it adds to the scene of the view is worked out: paper can't wait for what comes later.
+  whole?(): Promise<unknown>;
   ownKeys?(keys: Set<number>, keyBase: number, view: SceneView): void; // elements that it draws itself
   hides?(gone: Set<number | string>): void; // adds the keys of what disappears with the elements that a view hides
   catches?(): readonly SnapLine[]; // what else than the drawn lines catches the pointer, while the scene stands

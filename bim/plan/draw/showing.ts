@@ -212,6 +212,7 @@ export function planShowing({ app, view, S, extensions, kit }: Surface, snapping
         const level = levelOf(at);
         const range = rangeOf(at, kind, callout);
         if (level) await scenes?.meshes.whole(level, range, inView(at, kind, callout, () => ownKeys(level, range)));
+        await Promise.all(inView(at, kind, callout, () => extensions.with('whole').map((each) => each.whole())));
         const make = () => inView(at, kind, callout, () => sceneOf(at, kind, callout, () => {}, scale));
         return asShown ? make() : inWhole(make);
       },

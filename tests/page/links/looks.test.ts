@@ -19,7 +19,8 @@ const tower = (width: number) => `#30=IFCAXIS2PLACEMENT2D(#31,$);
 #35=IFCSHAPEREPRESENTATION(#2,'Body','SweptSolid',(#34));
 #36=IFCPRODUCTDEFINITIONSHAPE($,$,(#35));
 #37=IFCBUILDINGELEMENTPROXY('0000000000000000000030',$,'Tower',$,$,#13,#36,$,$);
-#38=IFCRELCONTAINEDINSPATIALSTRUCTURE('0000000000000000000031',$,$,$,(#37),#16);
+#39=IFCBUILDINGELEMENTPROXY('0000000000000000000032',$,'Lift shaft',$,$,#13,#36,$,$);
+#38=IFCRELCONTAINEDINSPATIALSTRUCTURE('0000000000000000000031',$,$,$,(#37,#39),#16);
 ${onMap(500_004)}`;
 
 test('a file drawn in the map’s own coordinates stands exactly where it belongs', async () => {
@@ -89,6 +90,10 @@ test('a linked file is placed by the map, pale in one plan only, and read again 
   await page.getByRole('tab', { name: 'Ground floor', exact: true }).click();
   await expect.poll(cut).toMatchObject({ pale: true });
   await app.look('link-pale');
+
+  // a sheet shows it on a storey that was never on the screen
+  const onSheet = () => page.evaluate(async () => (await halvynApp.ST.modelUi!.kit.sceneFor(halvynApp.ST.modelUi!.kit.S.levels[1].id)).cut.length);
+  expect(await onSheet()).toBe(2);
 
   // who plans lights works in the ceiling plan
   await page.evaluate(() => halvynApp.ST.openViews!.openByKey(`rcp:${halvynApp.ST.modelUi!.kit.level!.guid}`));
