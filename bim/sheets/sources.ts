@@ -69,7 +69,9 @@ export class Sources {
   }
 
   private stateOf(entry: ModelEntry | null): string {
-    return `${entry?.editor.revision} ${displayUnit()} ${this.asShown}`;
+    // other models stand in the drawings, too: one may have been read anew
+    const beside = this.app.models.map(({ tag, visible }) => tag + visible).join();
+    return `${entry?.editor.revision} ${displayUnit()} ${this.asShown} ${beside}`;
   }
 
   private nameOf({ kind, ref, ratio }: Pick<PlacedView, 'kind' | 'ref' | 'ratio'>): string {

@@ -2,6 +2,7 @@
 /// project: the vault that they came from need not be at hand.
 
 import type { Schedules } from '../../plan/schedules/schedules';
+import { readSheets } from '../../views/records/sheets';
 import { op } from '../../write/operation';
 import { line, listOf, readRows, writeRows } from '../../write/rows';
 import type { ModelWriter } from '../../write/writer';
@@ -24,8 +25,12 @@ export function readPartsLists(w: ModelWriter): Map<string, PartsList> {
   }));
 }
 
-export const partsSchedules = (w: ModelWriter): Schedules =>
-  Object.fromEntries([...readPartsLists(w)].map(([key, { title, head, rows }]) => [key, { title, head, rows, ids: rows.map(() => []) }]));
+/// Those that stand on a sheet: one that was taken off the last is nobody's any more.
+export function partsSchedules(w: ModelWriter): Schedules {
+  const lists = readPartsLists(w);
+  const placed = new Set(lists.size ? readSheets(w).flatMap(({ views }) => views.map(({ ref }) => ref)) : []);
+  return Object.fromEntries([...lists].filter(([key]) => placed.has(key)).map(([key, { title, head, rows }]) => [key, { title, head, rows, ids: rows.map(() => []) }]));
+}
 
 /// The key of a document's list.
 export const keyOf = (doc: string): string => `vault-${doc}`;
