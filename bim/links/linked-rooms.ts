@@ -65,7 +65,9 @@ function spaceRooms(w: ModelWriter): OwnRoom[] {
     if (w.defs(id).some(({ def }) => [AREA_PSET, FLOOR_PSET].includes(w.psetName(def)))) return [];
     const text = (attribute: string) => (w.read.str(w.read.a(id, attribute)) ?? '').trim();
     const floor = floorOf(w, id);
-    const name = [...new Set([text('Name'), text('LongName')])].filter(Boolean).join(' ') || `Space #${id}`;
+    // many programs say the long name in the short one, too
+    const [short, long] = [text('Name'), text('LongName')];
+    const name = (short.includes(long) ? short : long.includes(short) ? long : `${short} ${long}`) || `Space #${id}`;
     return floor ? [{ guid: text('GlobalId'), name, ...floor, how: 'space' }] : [];
   });
 }

@@ -41,12 +41,15 @@ export function createParts(app: HalvynContext): Parts {
     const w = writerOf(entry);
     const cls = entry.model.classOf.get(id) ?? '';
     if (!mayLink(w, id)) return app.status(t('partlink.err.notlinkable', { cls }), true);
+    const name = app.nameOf(entry.model.keyBase + id);
+    const part = packPart(w, id, { link: '', name, ifcClass: cls, file: entry.name });
+    // a stair or a curtain wall of another program may be made of parts that have all the shape
+    if (!part.mesh.nt) return app.status(t('partlink.err.noshape', { name }), true);
     // opened while the click still counts; it goes to its page once the part is there
     const tab = globalThis.open('', '_blank');
     if (!tab) return app.status(t('handoff.blocked'), true);
     try {
-      const name = app.nameOf(entry.model.keyBase + id);
-      const part = packPart(w, id, { link: await linkFor(store, w, w.guidOf(id) ?? ''), name, ifcClass: cls, file: entry.name });
+      part.source.link = await linkFor(store, w, part.source.globalId);
       const { meshes, omitted } = meshesAround(w, entry.model, id);
       await sendPart(store, w, { ...part, context: meshes.map((each) => ({ ...each, mesh: encodeMesh(each.mesh, { f32: true }) })) });
       tab.location.href = new URL(`${target.page}?${PARAMETER}=${part.source.link}`, location.href).href;

@@ -30,6 +30,7 @@ export default texts({
 
   'partlink.err.ruled': '{name} gets its shape from its own settings or from what it cuts, and can’t take another one.',
   'partlink.err.notlinkable': 'This can’t be worked on by itself ({cls}).',
+  'partlink.err.noshape': '{name} has no shape of its own. Select one of its parts.',
   'partlink.err.linked': 'This belongs to the linked file {file}, which is only read. Open that file to change it.',
   'partlink.err.gone': 'The element is no longer in the model.',
   'partlink.err.mesh': 'The shape that came back is damaged.',
