@@ -7,6 +7,7 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { I4 } from '../ifc/geometry/math';
 import { commit } from '../core/commit';
+import type { Operation } from '../write/operation';
 import { editLinkLook } from './link-look-ui';
 import { lookFor, mayLook, setLinkLook } from './link-looks';
 import type { LinkedModels } from './linked-models';
@@ -71,7 +72,7 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
       say(t('links.err.map'));
       return draw();
     }
-    await change(changeLink(id, { mode, m }), name, 'links.verb.placed');
+    await change(app.ST.modelUi!.kit.ask('placeLink', id, { mode, m }) as Operation, name, 'links.verb.placed');
   };
 
   const button = (drawing: string, label: string, run: () => unknown) =>

@@ -18,6 +18,9 @@ declare module '../core/state' {
   }
 }
 
+/// Where a linked model stands in the 3D view, by its link's matrix.
+export const inScene = (host: ModelWriter, link: ModelWriter, m: Matrix): Matrix => mul(invert(viewerToModel(host))!, mul(m, viewerToModel(link)));
+
 export interface LinkedModels {
   list(): ModelLink[];
   /// What links look like in single views.
@@ -54,7 +57,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
   };
 
   const place = (entry: ModelEntry, host: ModelEntry, m: Matrix) => {
-    ST.viewer.placeModel(entry.mi, mul(invert(viewerToModel(writerOf(host)))!, mul(m, viewerToModel(writerOf(entry)))));
+    ST.viewer.placeModel(entry.mi, inScene(writerOf(host), writerOf(entry), m));
     ST.modelUi?.kit.buildScene();
   };
   const close = async (link: Link) => {

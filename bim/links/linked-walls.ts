@@ -12,9 +12,12 @@ import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { viewerToModel } from '../plan/scene/storey-plans';
 import { PLAN_CUT } from '../walls/loops/storey-loops';
 import { readWalls } from '../walls/wall-model';
+import type { Operation } from '../write/operation';
+import { together } from '../write/together';
 import type { ModelWriter } from '../write/writer';
-import type { LinkedModels } from './linked-models';
+import { inScene, type LinkedModels } from './linked-models';
 import { linkRooms, pickLinks } from './linked-rooms';
+import { changeLink, type LinkMode } from './model-links';
 
 const WAIT = 200; // ms
 
@@ -58,6 +61,14 @@ export function linkedWalls(app: HalvynContext, kit: () => DrawKit, links: Linke
     return walls;
   };
 
+  /// Places a link, and the devices on its walls with it: one step, which an undo takes back whole.
+  const placeLink = (id: string, change: { mode: LinkMode; m: Matrix }): Operation => {
+    const entry = links.loaded(id);
+    const other = entry && writerOf(entry);
+    const walls = (storey: number) => (other ? linkedWallsAt(kit().writer(), storey, id, other, inScene(kit().writer(), other, change.m)) : []);
+    return together([changeLink(id, change), syncLinkedDevices(walls)]);
+  };
+
   /// What an undo brought back stays as it is: another step would take the way to redo it.
   const follow = () => {
     if (app.ST.busy) return void setTimeout(follow, WAIT);
@@ -70,6 +81,7 @@ export function linkedWalls(app: HalvynContext, kit: () => DrawKit, links: Linke
     extension: {
       tools: [],
       linkedWalls: at,
+      placeLink,
       linksHere: () => loaded().map(({ id, name, entry }) => ({ id, name, w: writerOf(entry) })),
       linkedRooms(which?: string) {
         const links = pickLinks(loaded().map(({ id, name, m, entry }) => ({ id, name, m, w: writerOf(entry) })), which);

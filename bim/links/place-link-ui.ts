@@ -7,7 +7,8 @@ import { createPen } from '../plan/tools/pen-ui';
 import { apply, invert } from '../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import type { LinkedModels } from './linked-models';
-import { changeLink, pairsMatrix } from './model-links';
+import type { Operation } from '../write/operation';
+import { pairsMatrix } from './model-links';
 
 const TOOL = 'placelink';
 const NEAR = 1; // mm
@@ -38,7 +39,7 @@ export function linkPlacer(app: HalvynContext, kit: () => DrawKit, links: Linked
     };
     if (distance(a, a2) < NEAR || distance(b, b2) < NEAR) return app.status(t('links.err.points'), true);
     const m = pairsMatrix([[own(a), there(b)], [own(a2), there(b2)]]);
-    if (commit(changeLink(placed, { mode: 'points', m }), { label: link.name, verb: t('links.verb.placed') })) setTool('select');
+    if (commit(kit().ask('placeLink', placed, { mode: 'points', m }) as Operation, { label: link.name, verb: t('links.verb.placed') })) setTool('select');
   };
   const pen = createPen(kit, (p) => {
     const { S, faceChanged } = kit();

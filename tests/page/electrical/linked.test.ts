@@ -55,4 +55,16 @@ test('a socket on a linked wall goes where that wall goes', async () => {
   await app.idle();
   await press('Control+z');
   await expect.poll(places).toEqual([before]);
+
+  // placing the file elsewhere takes it along, in the same step
+  await page.evaluate(() => {
+    const { kit } = halvynApp.ST.modelUi!;
+    const m = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 500, 0, 1];
+    kit.commit(kit.ask('placeLink', 'link-1', { mode: 'points', m }) as Parameters<typeof kit.commit>[0], { label: 'structure.ifc', verb: 'placed' });
+  });
+  await expect.poll(places).toEqual([before + 1100]);
+  await app.idle();
+  await press('Control+z');
+  await expect.poll(places).toEqual([before]);
+  expect(await told('links_list')).toMatchObject({ links: [{ mode: 'file' }] });
 });
