@@ -58,7 +58,9 @@ export function linkedPlans(app: HalvynContext, kit: () => DrawKit, links: Linke
       ? { cut: -range.cut, bottom: -(range.top ?? level?.height ?? 0), toPlan: mul(scaling(1, 1, -1), toPlan) }
       : { cut: range.cut, bottom: range.bottom - range.depth, toPlan };
     const cut = new StoreyCut(entry.model, heights, () => false);
-    const made = { cut, built: cut.build(nextTurn, buildScene).then((whole) => whole && buildScene()) };
+    // not before it is known: an empty model is cut at once, and its scene would begin again
+    const built = nextTurn().then(() => cut.build(nextTurn, buildScene)).then((whole) => whole && buildScene());
+    const made = { cut, built };
     known.set(name, made);
     for (const [old, { cut: oldest }] of known) {
       if (known.size <= KEPT) break;

@@ -23,6 +23,13 @@ export class CloudError extends Error {
   }
 }
 
+/// The address as people type it: the machine alone will do.
+export function baseOf(typed: string): string {
+  const address = typed.trim().replace(/\/+$/, '');
+  const whole = /^https?:\/\//i.test(address) ? address : `http://${address}`;
+  return /^https?:\/\/[^/]+$/i.test(whole) ? `${whole}/api/v1/documents` : whole;
+}
+
 const MOST = 100; // folders offered
 const encoded = (path: string) => path.split('/').map(encodeURIComponent).join('/');
 
@@ -30,7 +37,7 @@ const NOTHING = 204; // there is no such file
 
 async function ask({ base, key }: CloudPlace, path: string, options: RequestInit = {}): Promise<Response> {
   const headers = { authorization: `Bearer ${key}`, ...(options.headers as Record<string, string> | undefined) };
-  const response = await fetch(`${base.replace(/\/+$/, '')}/${path}`, { credentials: 'omit', ...options, headers }).catch(() => null);
+  const response = await fetch(`${base}/${path}`, { credentials: 'omit', ...options, headers }).catch(() => null);
   if (!response?.ok) throw new CloudError(response?.status ?? 0);
   return response;
 }

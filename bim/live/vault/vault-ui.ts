@@ -8,7 +8,7 @@ import { h } from '../../../shell/look/h';
 import { formatLocale } from '../../../shell/texts/i18n';
 import { askLines } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
-import { CloudError, cloudFolder, type CloudFolder, cloudFolders } from './cloud';
+import { baseOf, CloudError, cloudFolder, type CloudFolder, cloudFolders } from './cloud';
 import { openDocument } from './document-ui';
 import { vaultFolder, type VaultFolder } from './folder';
 import { indexLinks } from './index-links';
@@ -87,7 +87,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
       buttons: [{ id: 'ask', label: t('vault.cloud.ask') }],
       async accept() {
         try {
-          found = await cloudFolders({ base: base.value.trim(), key: key.value.trim() });
+          found = await cloudFolders({ base: baseOf(base.value), key: key.value.trim() });
           problem.textContent = found.length ? '' : t('vault.cloud.none');
           return found.length > 0;
         } catch (reason) {
@@ -97,7 +97,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
       },
     });
     if (!(await asked.closed)) return;
-    const place = { base: base.value.trim(), key: key.value.trim() };
+    const place = { base: baseOf(base.value), key: key.value.trim() };
     localStorage.setItem(SERVER, place.base);
     sessionStorage.setItem(SERVER_KEY, place.key); // for as long as this tab is open
     const choose = openDialog({

@@ -103,7 +103,7 @@ test('documents of a server are opened, saved there and checked in', async () =>
   const openVault = () => page.evaluate(() => void halvynApp.commands.execute('vault.open'));
   await openVault();
   await page.getByRole('button', { name: 'Folders of a server…' }).click();
-  await page.getByRole('textbox', { name: 'Address' }).fill(`http://127.0.0.1:${port}/api/v1/documents`);
+  await page.getByRole('textbox', { name: 'Address' }).fill(`127.0.0.1:${port}`);
   await page.getByLabel('Key', { exact: true }).fill('wrong');
   await page.getByRole('button', { name: 'Show its folders' }).click();
   await page.getByText('It does not know this key.').waitFor();
