@@ -35,7 +35,7 @@ export default texts({
   'mepc.light.none': 'The model has no luminaires yet. Place some with the Light tool.',
   'mepc.light.norooms': 'No walls close a room yet. Those of a linked model count, too.',
   'mepc.light.rooms': 'Rooms',
-  'mepc.light.rooms.auto': 'Own, else linked',
+  'mepc.light.rooms.auto': 'Automatic',
   'mepc.light.rooms.model': 'Own',
   'mepc.light.linked': 'The rooms are those of {names}.',
   'mepc.light.direct': 'Direct light alone: what walls and ceilings give back comes on top.',
