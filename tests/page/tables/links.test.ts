@@ -8,7 +8,7 @@ import { draw, emptyHouse, type Drawing } from '../plan/draws';
 
 const names = ({ page }: Drawing) => page.evaluate(() => halvynApp.models.map(({ name, link }) => (link ? `link ${name}` : name)));
 
-test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with undo, and opened again with the model', async () => {
+test.skipIf(!hasData)('a file is linked, drawn in the plan, taken back with undo, and opened again with the model', async () => {
   const house = await emptyHouse();
   const folder = dirname(house);
   await copyFile(join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc'), join(folder, 'neighbour.ifc'));
@@ -20,22 +20,30 @@ test.skipIf(!hasData)('a file is linked, drawn pale in the plan, taken back with
   await page.getByText('neighbour.ifc is linked.').waitFor();
   expect(await names(app)).toEqual(['house.ifc', 'link neighbour.ifc']);
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click();
-  const pale = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.filter(({ pale }) => pale).length);
-  await expect.poll(pale).toBeGreaterThan(5);
+  const drawn = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.scene.cut.length);
+  await expect.poll(drawn).toBeGreaterThan(5);
   await app.look('linked-file');
 
   // two points of it give its place: one metre to the right, a quarter turn
+  const reach = () =>
+    page.evaluate(() => {
+      const all = halvynApp.ST.modelUi!.kit.pv.scene.cut.flatMap(({ segs }) => [...segs]);
+      const [xs, ys] = [0, 1].map((axis) => all.filter((_, i) => i % 2 === axis));
+      return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+    });
+  // the clicks may catch a line beside them
+  const far = async (from: number[]) => Math.max(...(await reach()).map((value, i) => Math.abs(value - from[i])));
+  const [x0, y0, x1, y1] = await reach();
   await page.evaluate(() => void halvynApp.commands.execute('model.links'));
   await page.getByLabel('Placed').selectOption('points');
   for (const [x, y] of [[0, 0], [1000, 0], [2000, 0], [1000, 2000]]) await click(x, y);
-  const at = () => page.evaluate(() => [...halvynApp.ST.viewer.modelMatrix(halvynApp.models[1].mi) ?? []].map((value) => Math.round(value * 100) / 100 || 0));
-  await expect.poll(at).toEqual([0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 1]);
+  await expect.poll(() => far([1000 - y1, x0, 1000 - y0, x1])).toBeLessThan(50);
   await press('Control+z');
-  await expect.poll(at).toEqual([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
+  await expect.poll(() => far([x0, y0, x1, y1])).toBeLessThan(50);
 
   await press('Control+z');
   await expect.poll(() => names(app)).toEqual(['house.ifc']);
-  expect(await pale()).toBe(0);
+  await expect.poll(drawn).toBe(0);
   await press('Control+y');
   await expect.poll(() => names(app)).toEqual(['house.ifc', 'link neighbour.ifc']);
 
