@@ -133,9 +133,9 @@ it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Arc
   };
   let taken = 0;
   for (const kind of ['door', 'window'] as const) {
-    for (const { guid, name: type } of typesOfOthers(writer(), kind)) {
-      const like = all().find((each) => each.typeName === type);
-      const one = all().find((each) => each.kind === kind && each.typeName !== type);
+    for (const { id: type, guid } of typesOfOthers(writer(), kind)) {
+      const like = all().find((each) => each.typeId === type);
+      const one = all().find((each) => each.kind === kind && each.typeId !== type);
       if (!like || !one) continue;
       const wanted = standing(like);
       try {
@@ -144,9 +144,11 @@ it.skipIf(!hasData).each(['ifc4/Ifc4_SampleHouse.ifc', 'ifc2x3/Ifc2x3_Duplex_Arc
         continue; // no room there
       }
       const now = all().find((each) => each.guid === one.guid)!;
-      expect([now.typeName, now.width, now.height, now.sill]).toEqual([type, expect.closeTo(like.width, 0), expect.closeTo(like.height, 0), expect.closeTo(one.sill, 0)]);
+      expect([now.typeId, now.width, now.height, now.sill]).toEqual([type, expect.closeTo(like.width, 0), expect.closeTo(like.height, 0), expect.closeTo(one.sill, 0)]);
       expect(now.offset + now.width / 2).toBeCloseTo(one.offset + one.width / 2, 0);
       standing(now).forEach((value, i) => expect(value).toBeCloseTo(wanted[i], 0));
+      // its name tells the new type, and its own number
+      expect(now.name).toBe(like.name.replace(/\d+$/, '') + /\d+$/.exec(one.name)![0]);
       taken++;
     }
   }

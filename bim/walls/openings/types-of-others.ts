@@ -13,17 +13,38 @@ import { seatAt, seatOf } from './seats';
 const CLASSES = { door: ['IFCDOORTYPE', 'IFCDOORSTYLE'], window: ['IFCWINDOWTYPE', 'IFCWINDOWSTYLE'] };
 const SAID = ['PredefinedType', 'OperationType', 'UserDefinedOperationType', 'PartitioningType', 'UserDefinedPartitioningType'];
 
-/// The types of other programs that something in a wall has, by name.
-export function typesOfOthers(w: ModelWriter, kind: Opening['kind']): { guid: string; name: string }[] {
-  const { filledBy } = w.hostIndex();
+export interface OtherType {
+  id: number;
+  guid: string;
+  name: string; // with its family, where the file tells it
+  way: string; // how it opens
+}
+
+/// The types of other programs that something in a wall has, by name. Some programs write one for each way in which a
+/// door opens.
+export function typesOfOthers(w: ModelWriter, kind: Opening['kind']): OtherType[] {
+  const { filledBy, voidHost } = w.hostIndex();
+  const text = (id: number, attribute: string) => w.read.str(w.read.a(id, attribute)) ?? '';
+  const inWall = (id: number) => /^IFCWALL/.test(w.file.type(voidHost.get(filledBy.get(id) ?? 0) ?? 0) ?? '') && !w.defNamed(id, FILL_PSET);
   return CLASSES[kind]
     .flatMap((name) => (w.file.schema.entity(name) ? w.index.ofType(name) : []))
-    .filter((type) =>
-      w.relationsOf(type, 'IFCRELDEFINESBYTYPE', 'RelatingType').some((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')).some((id) => filledBy.has(id) && !w.defNamed(id, FILL_PSET))),
-    )
-    .map((type) => ({ guid: w.guidOf(type) ?? '', name: w.read.str(w.read.a(type, 'Name')) ?? '' }))
-    .filter(({ guid, name }) => guid && name)
+    .flatMap((id): OtherType[] => {
+      const those = w.relationsOf(id, 'IFCRELDEFINESBYTYPE', 'RelatingType').flatMap((relation) => w.read.refs(w.read.a(relation, 'RelatedObjects')));
+      const one = those.find(inWall);
+      const name = text(id, 'Name');
+      if (one === undefined || !name) return [];
+      const [family, rest] = text(one, 'Name').split(`:${name}`, 2);
+      return [{ id, guid: w.guidOf(id) ?? '', name: rest === undefined ? name : `${family}: ${name}`, way: w.read.enm(w.read.a(id, 'OperationType')) ?? '' }];
+    })
     .sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }));
+}
+
+/// What a door or window can have instead of its own type: each name once, in the way in which it opens now.
+export function otherTypesFor(w: ModelWriter, { kind, typeId }: Pick<Opening, 'kind' | 'typeId'>): { own?: OtherType; others: OtherType[] } {
+  const all = typesOfOthers(w, kind);
+  const own = all.find(({ id }) => id === typeId);
+  const names = [...new Set(all.map(({ name }) => name))].filter((name) => name !== own?.name);
+  return { own, others: names.map((name) => all.find((each) => each.name === name && each.way === own?.way) ?? all.find((each) => each.name === name)!) };
 }
 
 /// One that shows how a type stands in a wall, in the size that most of them have.
@@ -52,9 +73,11 @@ export function withOtherType(w: ModelWriter, old: Opening, guid: string): { nex
       w.setShape(old.id, w.read.refs(w.read.a(w.read.r(example.id, 'Representation'), 'Representations')).map((shape) => w.copyLine(shape)));
       const [line, like] = [w.touch(old.id), w.touch(example.id)];
       for (const name of SAID) if (name in line) line[name] = like[name];
+      // a name that says the type says the new one; one that a person gave stays
+      const tag = (id: number) => w.read.str(w.read.a(id, 'Tag')) || '\0';
       for (const name of ['Name', 'ObjectType']) {
-        const text = w.read.str(w.read.a(old.id, name));
-        if (text && old.typeName && text.includes(old.typeName)) line[name] = w.L(text.replace(old.typeName, example.typeName));
+        const [text, theirs] = [old.id, example.id].map((id) => w.read.str(w.read.a(id, name)) ?? '');
+        if (old.typeName && text.includes(old.typeName)) line[name] = w.L(theirs.replace(tag(example.id), tag(old.id)));
       }
       w.write(line);
       retype(w, old.id, type);

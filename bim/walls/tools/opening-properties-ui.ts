@@ -6,7 +6,7 @@ import { changeAll, rowsFor } from '../../plan/tools/rows-ui';
 import { changeOpenings } from '../openings/opening-ops';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES } from '../openings/opening-types';
 import type { OpeningChanges } from '../openings/opening-writer';
-import { typesOfOthers } from '../openings/types-of-others';
+import { otherTypesFor } from '../openings/types-of-others';
 import type { Opening } from '../wall';
 import { clearEnds } from './face-ends';
 
@@ -25,7 +25,7 @@ export function openingSections(kit: DrawKit, openings: readonly Opening[]): Sec
   const typed = alike && openings.every(({ typeKey }) => openingType(typeKey));
   // what another program made keeps its shape until it is given a type of ours
   const imported = alike && !typed && openings.every(({ foreign, typeName }) => foreign && typeName === first.typeName);
-  const theirs = imported ? typesOfOthers(kit.writer(), first.kind).flatMap(({ guid, name }) => (name === first.typeName ? [] : [[guid, name] as const])) : [];
+  const { own, others: theirs } = imported ? otherTypesFor(kit.writer(), first) : { others: [] };
   const size = [
     rows.length('opening.width', ({ width }) => width, (width) => ({ width }), LEAST),
     rows.length('opening.height', ({ height }) => height, (height) => ({ height }), LEAST),
@@ -35,7 +35,7 @@ export function openingSections(kit: DrawKit, openings: readonly Opening[]): Sec
   const kind = [
     ...(first.library && !others.length ? [{ label: t('opening.type'), value: first.library.name }] : []),
     ...(typed ? [rows.choice('opening.type', ({ typeKey }) => typeKey, types, (typeKey) => ({ typeKey }))] : []),
-    ...(imported ? [rows.choice('opening.type', () => '', [['', first.typeName || first.name], ...theirs, ...types], (key) => (theirs.some(([guid]) => guid === key) ? { otherType: key } : key ? { typeKey: key } : {}))] : []),
+    ...(imported ? [rows.choice('opening.type', () => '', [['', own?.name || first.typeName || first.name], ...theirs.map(({ guid, name }) => [guid, name] as const), ...types], (key) => (theirs.some(({ guid }) => guid === key) ? { otherType: key } : key ? { typeKey: key } : {}))] : []),
     ...(openings.every(({ turn }) => turn) ? [rows.choice('opening.hand', ({ hand }) => hand, (['a', 'b'] as const).map((value) => [value, t(`opening.hand.${value}`)] as const), (hand) => ({ hand: hand as Opening['hand'] }))] : []),
     rows.choice('opening.face', ({ face }) => face, (['left', 'right'] as const).map((value) => [value, t(`opening.face.${value}`)] as const), (face) => ({ face: face as Opening['face'] })),
   ];
