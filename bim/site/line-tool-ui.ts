@@ -2,17 +2,19 @@
 /// corner back.
 
 import { distance, type Point } from '../../base/plane';
-import type { DrawExtension, DrawKit } from '../plan/draw/kit';
+import type { DrawExtension, DrawKit, ToolFace } from '../plan/draw/kit';
+import type { ToolOptions } from '../plan/tools/options-ui';
 import { createPen, lineKeys } from '../plan/tools/pen-ui';
 
 export interface LineTool {
   tool: string;
-  face: DrawExtension['face'];
+  face(): Pick<ToolFace, 'label' | 'icon' | 'hint'>;
+  options?: ToolOptions;
   finish(points: Point[]): boolean; // false when it was refused: the line then stays
   closes?: boolean; // by a click on the first point, which then comes last again
 }
 
-export function lineTool(kit: () => DrawKit, { tool, face, finish, closes }: LineTool): DrawExtension {
+export function lineTool(kit: () => DrawKit, { tool, face, options, finish, closes }: LineTool): DrawExtension {
   const pen = createPen(kit, (p) => {
     const { S } = kit();
     if (S.chain.length && distance(S.chain[S.chain.length - 1], p) < 1) return;
@@ -31,8 +33,12 @@ export function lineTool(kit: () => DrawKit, { tool, face, finish, closes }: Lin
   };
   return {
     tools: [tool],
-    face,
-    toolChanged: () => pen.rest(),
+    face: () => ({ ...face(), options: options?.element }),
+    refresh: () => kit().S.tool === tool && options?.refresh(),
+    toolChanged(name) {
+      pen.rest();
+      if (name === tool) options?.refresh();
+    },
     move: pen.move,
     click: pen.click,
     typed: pen.typed,

@@ -14,12 +14,14 @@ export interface ToolCommand {
   big?: boolean;
   more?: boolean; // behind the group's name
   tip?: string; // text key
+  /// Why the open model can't have what the tool makes; empty where it can.
+  why?: () => string;
 }
 
 /// Whether a tool is in hand, in the plan or in an elevation.
 export const toolRuns = (app: HalvynContext, kit: () => DrawKit, tool: string): boolean => kit().S.tool === tool || app.tool?.id === `elevation.${tool}`;
 
-export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawExtension | null, { tool, group, big, more, ...command }: ToolCommand): Dispose {
+export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawExtension | null, { tool, group, big, more, why, ...command }: ToolCommand): Dispose {
   if (extension) app.ST.modelUi!.extend(extension);
   return dispose(
     app.commands.add({
@@ -31,7 +33,7 @@ export function addTool(app: HalvynContext, kit: () => DrawKit, extension: DrawE
         if (!had || !from?.block) kit().setTool(tool);
       },
       pressed: () => toolRuns(app, kit, tool),
-      why: () => (app.cur() ? kit().whyTool(tool) : app.t('app.why.nomodel')),
+      why: () => (app.cur() ? kit().whyTool(tool) || why?.() || '' : app.t('app.why.nomodel')),
     }),
     app.ribbon.add({ id: command.id, group, big, more }),
   );

@@ -115,7 +115,8 @@ export function fenceTool(app: HalvynContext, kit: () => DrawKit): DrawExtension
   const tool = lineTool(kit, {
     tool: 'fence',
     closes: true,
-    face: () => ({ label: t('fence.name'), icon: fenceIcon, hint: t('fence.hint'), options: options.element }),
+    face: () => ({ label: t('fence.name'), icon: fenceIcon, hint: t('fence.hint') }),
+    options,
     finish: (points) => !!kit().commit(placeFence({ ...settings, pts: toWorld(kit(), points), level: kit().level?.elevation ?? 0 }), { label: t('fence.name'), verb: t('model.verb.placed') }),
   });
   return {

@@ -38,7 +38,7 @@ export function installFences(app: HalvynContext): Dispose | undefined {
   return dispose(
     () => void itemKinds.splice(itemKinds.indexOf(drawn), 1),
     drawnSection(app, kit, 'fences', (ids) => fenceSection(kit(), here(), ids)),
-    addTool(app, kit, fenceTool(app, kit), { tool: 'fence', id: 'fence.draw', label: 'fence.name', tip: 'fence.tip', icon: 'fence', group: 'plot', big: true }),
+    addTool(app, kit, fenceTool(app, kit), { tool: 'fence', id: 'fence.draw', label: 'fence.name', tip: 'fence.tip', icon: 'fence', group: 'plot', big: true, why: () => (kit().writer().v4 ? '' : app.t('fence.err.schema')) }),
     addTool(app, kit, gateTool(kit, here), { tool: 'fencegate', id: 'fence.gate', label: 'fence.gate.name', tip: 'fence.gate.tip', icon: 'door', group: 'plot' }),
   );
 }

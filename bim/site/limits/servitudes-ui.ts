@@ -69,7 +69,8 @@ export function servitudeTool(kit: () => DrawKit): DrawExtension {
   const tool = lineTool(kit, {
     tool: 'servitude',
     closes: true,
-    face: () => ({ label: t('servitude.name'), icon: stripIcon, hint: t('servitude.hint'), options: options.element }),
+    face: () => ({ label: t('servitude.name'), icon: stripIcon, hint: t('servitude.hint') }),
+    options,
     finish: (points) => !!kit().commit(placeServitude({ ...settings, points: toWorld(kit(), points) }), { label: t(`servitude.${settings.kind}`), verb: t('model.verb.placed') }),
   });
   return {

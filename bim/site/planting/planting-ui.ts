@@ -188,7 +188,7 @@ export function plantingTool(kit: () => DrawKit): DrawExtension {
   };
   const face = () => ({ label: t('planting.name'), icon: plantingIcon });
   const area = outlineTool(kit, { tool: 'planting', face, options, refused: 'trp.err.area', finish });
-  const row = lineTool(kit, { tool: 'planting', face: () => ({ ...face(), hint: t('planting.hint.line'), options: options.element }), finish });
+  const row = lineTool(kit, { tool: 'planting', face: () => ({ ...face(), hint: t('planting.hint.line') }), options, finish });
   const tool = either(() => (settings.mode === 'line' ? row : area), [area, row]);
   return {
     ...tool,

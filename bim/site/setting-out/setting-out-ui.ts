@@ -117,6 +117,21 @@ export function createSettingOut(app: HalvynContext): SettingOut {
     draw();
   };
 
+  const georefOf = (entry: ModelEntry): GeorefRecord | null => {
+    try {
+      return readGeoref(entry.ifc.api, entry.ifc.mid);
+    } catch {
+      return null; // it counts as being on no map
+    }
+  };
+  /// Surveyors want the map's coordinates where there are any, unless a person chose others.
+  let asked = false;
+  coords.onchange = () => (asked = true);
+  const follow = () => {
+    const entry = app.cur();
+    if (!asked && entry) coords.value = georefOf(entry)?.kind === 'map' ? 'survey' : 'model';
+  };
+
   const make = () => {
     const entry = app.cur();
     if (!entry) return;
@@ -124,12 +139,8 @@ export function createSettingOut(app: HalvynContext): SettingOut {
     const selection = kit.selectedKeys().filter((key) => app.entryOf(key) === entry).map((key) => key - entry.model.keyBase);
     const wanted = kinds.filter(({ kind, box }) => box.checked && (kind !== 'element' || selection.length)).map(({ kind }) => kind);
     const { points, counts } = fieldPoints(w, { kinds: wanted, selection, words: (kind: PointKind) => t(`fieldpts.kind.${kind}`) });
-    let georef: GeorefRecord | null = null;
-    try {
-      georef = readGeoref(entry.ifc.api, entry.ifc.mid);
-    } catch {
-      // it counts as being on no map
-    }
+    const georef = georefOf(entry);
+    follow();
     const onMap = coords.value !== 'survey' || georef?.kind === 'map';
     if (!onMap) coords.value = 'model';
     const numbered = numberPoints(points, { start: Number.parseInt(first.value, 10) || 1, prefix: prefix.value.trim() });
@@ -202,9 +213,11 @@ export function createSettingOut(app: HalvynContext): SettingOut {
     h('div', { class: 'fields' }, field('fieldpts.tol', tolerance), field('fieldpts.match', match)),
     h('div', { class: 'line' }, read, report),
   );
+  follow();
   fill();
 
   const gone = () => {
+    follow();
     if (state && state.entry !== app.cur()) state = compared = null;
     show();
   };

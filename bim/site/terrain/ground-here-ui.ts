@@ -2,7 +2,7 @@
 /// level that stands on the ground, and wherever a tool of the ground is in hand.
 
 import { KeptContours, type Contour, type Surface } from '../../../engines/terrain';
-import { centroidOf, inPolygon, mix, segmentDistance, sub, type Point } from '../../../base/plane';
+import { boxOf, centroidOf, clipSegment, distance, inPolygon, mix, segmentDistance, sub, type Point } from '../../../base/plane';
 import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -79,14 +79,9 @@ function readGround(w: ModelWriter, level: number): GroundHere {
   const lines = contoursOf(surface, terrain.interval).flatMap((contour) => {
     const shown = outdoors.lines.get(contour);
     if (shown) return shown;
-    const parts: Point[][] = [[]];
-    contour.pts.map(there).forEach((p, i, line) => {
-      if (i && buildings.length && indoors(mix(line[i - 1], p, 0.5))) parts.push([]);
-      parts.at(-1)!.push(p);
-    });
     const { z } = contour;
     const main = Math.round(z / terrain.interval) % MAIN === 0;
-    const found = parts.filter((part) => part.length > 1).map((pts) => ({ z, main, pts, segs: flat(pts, false) }));
+    const found = outside(buildings, contour.pts.map(there)).map((pts) => ({ z, main, pts, segs: flat(pts, false) }));
     outdoors.lines.set(contour, found);
     return found;
   });
@@ -115,6 +110,32 @@ function readGround(w: ModelWriter, level: number): GroundHere {
     paving: readHardscape(w).map((each) => ({ ...each, points: each.points.map(there) })),
     regions: readRegions(w).map((each) => ({ ...each, points: each.points.map(there) })),
   };
+}
+
+/// What of a line lies outside some polygons.
+export function outside(polygons: readonly Point[][], line: Point[]): Point[][] {
+  if (!polygons.length) return [line];
+  const boxes = polygons.map(boxOf);
+  const parts: Point[][] = [[line[0]]];
+  for (let i = 1; i < line.length; i++) {
+    const [a, b] = [line[i - 1], line[i]];
+    const long = distance(a, b);
+    const within = polygons
+      .filter((_, k) => Math.max(a[0], b[0]) >= boxes[k].x0 && Math.min(a[0], b[0]) <= boxes[k].x1 && Math.max(a[1], b[1]) >= boxes[k].y0 && Math.min(a[1], b[1]) <= boxes[k].y1)
+      .flatMap((polygon) => clipSegment(polygon, a, b))
+      .sort((p, q) => distance(a, p[0]) - distance(a, q[0]));
+    let at = 0; // along the segment, up to where it is done
+    for (const [from, to] of within) {
+      if (distance(a, from) > at) parts.at(-1)!.push(from);
+      if (distance(a, to) > at) {
+        at = distance(a, to);
+        parts.push([to]);
+      }
+    }
+    if (at < long - 1e-6) parts.at(-1)!.push(b);
+    else parts.splice(-1, 1, [b]);
+  }
+  return parts.filter((part) => part.length > 1);
 }
 
 /// A height above the project's zero, as drawings of sites write it: metres or feet with their sign.

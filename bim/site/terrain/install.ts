@@ -73,16 +73,19 @@ export function installTerrain(app: HalvynContext): Dispose | undefined {
   ui.extend(ownedElements(kit, plantKinds));
   ui.extend({ ...ownedElements(kit, groundKinds), members: { groundAt: (p: Point) => groundLookup(kit().writer(), kit().S.level || null)?.(p) ?? null } });
   const whyGround = () => (!app.cur() ? app.t('app.why.nomodel') : readTerrain(kit().writer()) ? '' : app.t('res.err.noterrain'));
+  // told before the drawing, not after it
+  const whySchema = () => (kit().writer().v4 ? '' : app.t('res.err.schema'));
+  const whyBare = () => whySchema() || whyGround();
   return dispose(
     drawnSection(app, kit, 'ground', (ids) => groundSection(kit(), ground(), ids)),
     drawnSection(app, kit, 'plants', (ids) => plantSection(kit(), plants(), ids)),
-    addTool(app, kit, treeTool(kit), { tool: 'tree', id: 'plant.tree', label: 'trp.name', tip: 'trp.tip', icon: 'tree', group: 'planting', big: true }),
-    addTool(app, kit, plantingTool(kit), { tool: 'planting', id: 'plant.area', label: 'planting.name', tip: 'planting.tip', icon: 'trees', group: 'planting', big: true }),
-    addTool(app, kit, terrainTool(app, kit), { tool: 'terrain', id: 'terrain.make', label: 'res.terrain', tip: 'res.terrain.tip', icon: 'mountain', group, big: true }),
-    addTool(app, kit, padTool(kit), { tool: 'pad', id: 'terrain.pad', label: 'res.pad', tip: 'res.pad.tip', icon: 'square-rounded', group, big: true }),
-    addTool(app, kit, brushTool(app, kit, ground), { tool: 'brush', id: 'terrain.brush', label: 'res.brush', tip: 'res.brush.tip', icon: 'shovel', group, big: true }),
-    addTool(app, kit, pavingTool(kit), { tool: 'paving', id: 'terrain.paving', label: 'res.paving', tip: 'res.paving.tip', icon: 'grid-pattern', group }),
-    addTool(app, kit, regionTool(kit), { tool: 'region', id: 'terrain.region', label: 'res.region', tip: 'res.region.tip', icon: 'polygon', group }),
+    addTool(app, kit, treeTool(kit), { tool: 'tree', id: 'plant.tree', label: 'trp.name', tip: 'trp.tip', icon: 'tree', group: 'planting', big: true, why: whySchema }),
+    addTool(app, kit, plantingTool(kit), { tool: 'planting', id: 'plant.area', label: 'planting.name', tip: 'planting.tip', icon: 'trees', group: 'planting', big: true, why: whySchema }),
+    addTool(app, kit, terrainTool(app, kit), { tool: 'terrain', id: 'terrain.make', label: 'res.terrain', tip: 'res.terrain.tip', icon: 'mountain', group, big: true, why: whySchema }),
+    addTool(app, kit, padTool(kit), { tool: 'pad', id: 'terrain.pad', label: 'res.pad', tip: 'res.pad.tip', icon: 'square-rounded', group, big: true, why: whyBare }),
+    addTool(app, kit, brushTool(app, kit, ground), { tool: 'brush', id: 'terrain.brush', label: 'res.brush', tip: 'res.brush.tip', icon: 'shovel', group, big: true, why: whyBare }),
+    addTool(app, kit, pavingTool(kit), { tool: 'paving', id: 'terrain.paving', label: 'res.paving', tip: 'res.paving.tip', icon: 'grid-pattern', group, why: whyBare }),
+    addTool(app, kit, regionTool(kit), { tool: 'region', id: 'terrain.region', label: 'res.region', tip: 'res.region.tip', icon: 'polygon', group, why: whyBare }),
     app.commands.add({ id: 'terrain.landxml', label: 'res.tr.xml', tip: 'res.tr.xml.tip', icon: 'file-export', why: whyGround, run: () => exportLandXml(app, kit()) }),
     app.ribbon.add({ id: 'terrain.landxml', group }),
   );
