@@ -19,12 +19,12 @@ export const ribbonPlan: RibbonPlan[] = [
     label: 'wexlan.tab.model',
     first: true,
     groups: [
-      { id: 'select', label: 'wexlan.group.select', tools: ['tool.select*', 'tool.erase', 'tool.paint'] },
+      { id: 'select', label: 'wexlan.group.select', tools: ['tool.select*', 'tool.paint', 'tool.erase', 'edit.delete'] },
       { id: 'draw', label: 'wexlan.group.draw', tools: ['tool.line*', 'tool.rect*', 'tool.circle', 'tool.polygon', 'tool.arc', 'tool.curve', 'tool.freehand'] },
-      { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.offset', 'tool.follow', 'tool.rotate', 'tool.scale'], more: ['tool.grab-move', 'tool.grab-rotate', 'tool.grab-scale', 'tool.snapping'] },
+      { id: 'change', label: 'wexlan.group.change', tools: ['tool.push*', 'tool.move*', 'tool.rotate', 'tool.scale', 'tool.offset', 'tool.follow'], more: ['tool.grab-move', 'tool.grab-rotate', 'tool.grab-scale', 'tool.snapping'] },
       { id: 'groups', label: 'wexlan.group.groups', tools: ['group.make*', 'group.component', 'tool.place', 'group.explode'], more: ['group.open', 'group.unique', 'group.close'] },
-      { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.protractor', 'tool.dim', 'tool.text', 'tool.section', 'tool.box', 'model.report', 'edit.clear-guides'] },
-      { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.delete', 'edit.hide', 'edit.unhide', 'edit.soften', 'edit.reverse'], more: ['edit.isolate', 'edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
+      { id: 'measure', label: 'wexlan.group.measure', tools: ['tool.tape*', 'tool.dim', 'tool.text', 'tool.protractor', 'model.report'], more: ['edit.clear-guides'] },
+      { id: 'edit', label: 'wexlan.group.edit', tools: ['edit.hide', 'edit.unhide', 'edit.soften'], more: ['edit.isolate', 'edit.reverse', 'edit.copy', 'edit.cut', 'edit.paste', 'edit.all'] },
     ],
   },
   {
@@ -39,9 +39,11 @@ export const ribbonPlan: RibbonPlan[] = [
     id: 'view',
     label: 'wexlan.tab.view',
     groups: [
-      { id: 'camera', label: 'wexlan.group.camera', tools: ['view.fit*', 'tool.orbit', 'tool.pan', 'tool.zoom'] },
+      { id: 'camera', label: 'wexlan.group.camera', tools: ['view.fit*', 'tool.orbit', 'tool.pan', 'tool.zoom', 'view.parallel', 'view.panes', 'view.stereo'] },
       { id: 'standard', label: 'wexlan.group.standard', tools: ['view.top', 'view.front', 'view.right', 'view.back', 'view.left', 'view.iso'] },
-      { id: 'look', label: 'wexlan.group.look', tools: ['view.parallel', 'view.axes', 'tool.axes', 'view.axes-back', 'view.unseen', 'view.shadows', 'tool.light', 'view.beams', 'view.panes', 'view.stereo', 'view.section', 'view.scene', 'view.tag'] },
+      { id: 'cut', label: 'wexlan.panel.sections', tools: ['tool.section*', 'tool.box', 'view.section'] },
+      { id: 'light', label: 'wexlan.group.light', tools: ['view.shadows', 'tool.light', 'view.beams'] },
+      { id: 'look', label: 'wexlan.group.look', tools: ['view.axes', 'tool.axes', 'view.axes-back', 'view.unseen', 'view.scene', 'view.tag'] },
     ],
   },
   {
@@ -55,5 +57,11 @@ export const ribbonPlan: RibbonPlan[] = [
   },
 ];
 
+/// The first tab's groups, and one for each other tab: its first tool, and the others behind it.
 export const toolbox = (): ToolboxGroup[] =>
-  ribbonPlan[0].groups.map(({ id, label, tools, more = [] }) => ({ id, label, tools: tools.map((tool) => tool.replace('*', '')), more }));
+  ribbonPlan.flatMap(({ id, label, first, groups }) => {
+    const own = groups.map((group) => ({ ...group, tools: group.tools.map((tool) => tool.replace('*', '')), more: group.more ?? [] }));
+    if (first) return own;
+    const [head, ...others] = own.flatMap(({ tools, more }) => [...tools, ...more]);
+    return [{ id: `tab-${id}`, label, tools: [head], more: others }];
+  });

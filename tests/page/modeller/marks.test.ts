@@ -42,7 +42,7 @@ test('a typed dimension resizes a box, and words are written, changed, undone an
   await expect.poll(words).toEqual(['Oak']);
 
   // a box around it all, and its right side pushed in
-  await command(page, 'Section box');
+  await command(page, 'Section box', 'View');
   await app.click([2, 0, 1]);
   const side = () => page.evaluate(() => globalThis.wexlanApp!.model.sectionBox?.max[0]);
   await expect.poll(side).toBeCloseTo(5.02);
