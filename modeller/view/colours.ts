@@ -31,8 +31,8 @@ export function readColours(root: HTMLElement = document.documentElement): Colou
     green: token('--good', '#17703a'),
     blue: token('--accent', '#1e48c8'),
     magenta: dark ? '#d889c0' : '#a3237a',
-    front: dark ? '#c9c3b5' : '#f2efe7',
-    back: dark ? '#5d7186' : '#a9bacb',
+    front: '#f2efe7',
+    back: dark ? '#8399ae' : '#a9bacb',
     cap: dark ? '#8d96a0' : '#4b5866',
     section: token('--warn', '#a8641a'),
   };

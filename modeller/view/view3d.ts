@@ -158,6 +158,9 @@ export class View3D {
     this.materials = makeMaterials(this.colours);
     this.scene3.background = new Color(this.colours.bg);
     this.floor.material.opacity = this.colours.dark ? 0.6 : 0.2;
+    // light edges show on white faces, too, where these are dimmed
+    const dim = this.colours.dark ? 0.6 : 1;
+    [this.sky.intensity, this.sun.intensity] = [1.9 * dim, 1.4 * dim];
     this.ground.clear();
     const { red, green, blue } = this.colours;
     ([[red, [1, 0, 0]], [green, [0, 1, 0]], [blue, [0, 0, 1]]] as const).forEach(([color, way]) => {
@@ -331,7 +334,7 @@ export class View3D {
     this.caps.clear();
     const box = model.box();
     if (!cuts.length || !box) return;
-    const hair = Math.max(1e-5, distance(box.min, box.max) * 2e-6);
+    const hair = Math.max(1e-5, distance(box.min, box.max) * 3e-5);
     const looks = new Map<SectionStyle | null, { fill: number[]; lines: number[] }>();
     model.walkShown((def, m, path) => {
       for (const cut of cuts) {
