@@ -53,7 +53,7 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
     const step = field0.type === 'factor' ? '0.05' : field0.type === 'angle' ? '5' : '1';
     const input = h('input', { class: 'input', type: 'number', min: String(field0.least), max: String(field0.most), step, value: String(value), 'aria-label': label });
     const show = (done: boolean) => {
-      if (Number.isFinite(input.valueAsNumber)) host.show(title, () => meshPreview(model, id, (_, own) => void (own.mods = withValue(input.valueAsNumber))), done);
+      if (Number.isFinite(input.valueAsNumber)) host.show(title, `${id}/${i}/${name}`, () => meshPreview(model, id, (_, own) => void (own.mods = withValue(input.valueAsNumber))), done);
     };
     input.oninput = () => show(false);
     input.onchange = () => show(true);

@@ -10,7 +10,7 @@ import { curveInfo } from '../geometry/curves';
 import { type Def, faceArea, type Placement } from '../geometry/def';
 import { MeshDef } from '../geometry/mesh-def';
 import { plainPaint } from '../geometry/paint';
-import type { Item } from '../geometry/selection';
+import { type Item, signature } from '../geometry/selection';
 import { GROUNDS, standsFor } from '../geometry/stands-on';
 import { setCurveRadius } from '../geometry/splines';
 import { solidInfo } from '../geometry/surface';
@@ -43,8 +43,9 @@ export interface PanelHost {
   change(label: string, work: (def: Def, model: Model) => unknown): void;
   /// Runs an edit that is a step of its own, and says what is refused.
   edit(work: () => unknown): void;
-  /// Shows an edit while a value is dragged or typed; `done` makes it a step.
-  show(label: string, frame: () => unknown, done: boolean): void;
+  /// Shows an edit while a value is dragged or typed; `done` makes it a step. The same value set again goes on with its
+  /// step: arrow keys end an edit with each press.
+  show(label: string, value: string, frame: () => unknown, done: boolean): void;
   goTo(scene: number): void;
   keepScene(scene?: number): void;
 }
@@ -71,19 +72,39 @@ const named = (def: Def, name: string): void => {
 
 export function createInfo(host: PanelHost): Panel {
   const element = h('div', { class: 'wexlan-info' });
-  /// What some placements are, and what becomes of them. Where they differ, nothing is chosen.
-  const classRows = (def: Def, ids: readonly number[]): HTMLElement[] => {
-    const common = (key: 'ifcClass' | 'ifcStatus') => {
+  const colorOf = (color: string | undefined, take: (color: string | undefined) => void) => {
+    const input = h('input', { type: 'color', value: color ?? '#f2efe7', 'aria-label': t('wexlan.info.colour') });
+    input.onchange = () => take(input.value);
+    const clear = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.info.plain'), 'data-tip': t('wexlan.info.plain'), hidden: !color, onclick: () => take(undefined) }, icon('x', 'small'));
+    return row(t('wexlan.info.colour'), h('span', { class: 'line' }, input, clear));
+  };
+  /// What placements have in common: colour, tag, what they are, and what becomes of them. Where they differ, nothing is
+  /// chosen.
+  const commonRows = (def: Def, ids: readonly number[]): HTMLElement[] => {
+    const common = (key: 'color' | 'tag' | 'ifcClass' | 'ifcStatus') => {
       const all = new Set(ids.map((id) => def.insts.get(id)?.[key] ?? ''));
       return all.size === 1 ? [...all][0] : null;
     };
-    const [cls, status] = [common('ifcClass'), common('ifcStatus')];
+    const [cls, status, tag] = [common('ifcClass'), common('ifcStatus'), common('tag')];
     const differ = (value: string | null): [string, string][] => (value === null ? [['?', t('wexlan.differ')]] : []);
+    const give = (label: string, key: 'color' | 'tag', value: string | undefined) =>
+      host.change(label, (now) => {
+        for (const id of ids) {
+          const inst = now.insts.get(id)!;
+          if (value) inst[key] = value;
+          else delete inst[key];
+        }
+      });
     const set = (label: string, next: { cls?: string; status?: string }) => host.change(label, (now) => setBuildingClass(now, ids, next));
-    const rows = [choice(t('wexlan.info.class'), cls ?? '?', [...differ(cls), ['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => set(t('wexlan.undo.class'), { cls: name }))];
+    const rows = [
+      colorOf(common('color') || undefined, (color) => give(t('m3d.undo.paint'), 'color', color)),
+      choice(t('wexlan.info.tag'), tag ?? '?', [...differ(tag), ['', t('wexlan.tag.none')], ...host.model.tags.map(({ name }): [string, string] => [name, name])], (name) => give(t('wexlan.undo.tag'), 'tag', name)),
+      choice(t('wexlan.info.class'), cls ?? '?', [...differ(cls), ['', t('wexlan.class.none')], ...IFC_CLASSES.map((name): [string, string] => [name, t(`wexlan.class.${name}`)])], (name) => set(t('wexlan.undo.class'), { cls: name })),
+    ];
     if (cls !== '') rows.push(choice(t('wexlan.info.status'), status ?? '?', [...differ(status), ['', t('wexlan.status.none')], ...STATUSES.map((name): [string, string] => [name, t(`wexlan.status.${name}`)])], (name) => set(t('wexlan.info.status'), { status: name })));
     return rows;
   };
+  let shown = ''; // what the rows are about
   const refresh = () => {
     const { model, sel, units } = host;
     const open = model.context(host.path);
@@ -93,12 +114,6 @@ export function createInfo(host: PanelHost): Panel {
     const [faces, edges, groups] = [of('f'), of('e'), of('i')];
     const head = (symbol: string, title: string, about: string) => h('div', { class: 'wexlan-what' }, icon(symbol), h('div', null, h('b', null, title), h('span', null, about)));
     const rows: HTMLElement[] = [];
-    const colorOf = (color: string | undefined, take: (color: string | undefined) => void) => {
-      const input = h('input', { type: 'color', value: color ?? '#f2efe7', 'aria-label': t('wexlan.info.colour') });
-      input.onchange = () => take(input.value);
-      const clear = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.info.plain'), 'data-tip': t('wexlan.info.plain'), hidden: !color, onclick: () => take(undefined) }, icon('x', 'small'));
-      return row(t('wexlan.info.colour'), h('span', { class: 'line' }, input, clear));
-    };
     if (groups.length === 1 && sel.length === 1) {
       const inst = def.insts.get(groups[0]);
       const own = inst && model.def(inst.def);
@@ -146,15 +161,13 @@ export function createInfo(host: PanelHost): Panel {
       });
       if (area) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
       if (volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
-      rows.push(choice(t('wexlan.info.tag'), inst.tag ?? '', [['', t('wexlan.tag.none')], ...model.tags.map(({ name }): [string, string] => [name, name])], (tag) => edit(t('wexlan.undo.tag'), (each) => (tag ? (each.tag = tag) : delete each.tag))));
-      rows.push(...classRows(def, groups));
+      rows.push(...commonRows(def, groups));
       const look = h('button', { type: 'button', class: 'button small' }, model.sectionStyles.find(({ id }) => id === inst.secStyle)?.name ?? t('wexlan.section.plain'));
       look.onclick = async () => {
         const hold = await askCutLook(model, inst.secStyle);
         if (hold) host.change(t('wexlan.section'), (now, m) => setLook(now.insts.get(groups[0]), hold(m)));
       };
       rows.push(row(t('wexlan.section'), look));
-      rows.push(colorOf(inst.color, (color) => edit(t('m3d.undo.paint'), (each) => (color ? (each.color = color) : delete each.color))));
       if (own instanceof MeshDef) rows.push(...shownRows(host, own));
     } else if (sel.length === 1 && sel[0].t === 'l' && model.lights.has(sel[0].id)) {
       const { id } = sel[0];
@@ -200,7 +213,7 @@ export function createInfo(host: PanelHost): Panel {
         if (typed?.kind === 'len') host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, typed.v));
         refresh();
       }), row(t('wexlan.info.sides'), String(edges.length)));
-      if (groups.length && !faces.length && !edges.length) rows.push(...classRows(def, groups));
+      if (groups.length && !faces.length && !edges.length) rows.push(...commonRows(def, groups));
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
       if (faces.length) {
         rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
@@ -220,7 +233,13 @@ export function createInfo(host: PanelHost): Panel {
     // who steps a value by its arrows goes on doing so
     const before = document.activeElement;
     const at = fields(element).findIndex((each) => each === before);
+    const had = element.querySelectorAll('.wexlan-mod').length;
     element.replaceChildren(...rows);
+    // a modifier that was just added may stand below what the panel has room for
+    const mods = element.querySelectorAll('.wexlan-mod');
+    const about = `${host.path.join()}|${signature(sel)}`;
+    if (about === shown && mods.length > had) mods[mods.length - 1].parentElement!.scrollIntoView({ block: 'nearest' });
+    shown = about;
     const now = fields(element)[at];
     if (now?.getAttribute('aria-label') === before?.getAttribute('aria-label')) now?.focus();
   };

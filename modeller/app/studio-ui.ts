@@ -26,8 +26,8 @@ import { type Item, selVerts } from '../geometry/selection';
 import { apply } from '../geometry/vec';
 import { ENDING, readFile, writeFile } from '../model/file';
 import { readImages, usedImages } from '../model/images';
-import { LONGEST_TEXT, Model, type Snap } from '../model/model';
-import { applyVis, captureVis } from '../model/visibility';
+import { LONGEST_TEXT, Model, type Snap, type Step } from '../model/model';
+import { captureVis } from '../model/visibility';
 import { makeTool } from '../tools/all';
 import { Tools } from '../tools/controller';
 import type { Overlay, Pointer, ToolHost } from '../tools/tool';
@@ -161,9 +161,24 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
+  // Who presses something beside the view leaves a field with it. The panels follow after the click, which would find
+  // nothing there if they were drawn anew under it.
+  let [pressed, waiting] = [false, false];
+  element.addEventListener('pointerdown', ({ target }) => (pressed = !stage.element.contains(target as Node)), { capture: true });
+  const released = () => {
+    if (!pressed) return;
+    // the next key is meant for the model: Space would press the button again
+    if (document.activeElement instanceof HTMLButtonElement) view.canvas.focus({ preventScroll: true });
+    setTimeout(() => {
+      pressed = false;
+      if (waiting) refresh();
+    });
+  };
+  for (const event of ['pointerup', 'pointercancel'] as const) addEventListener(event, released, { capture: true });
   const panels = () => [info, outline, tags, scenes, sections, storeys, variables, sun, panes, stereo];
   const refresh = () => {
-    for (const panel of panels()) panel.refresh();
+    waiting = pressed;
+    if (!pressed) for (const panel of panels()) panel.refresh();
     drawTrail();
     workspace?.refresh();
     view.invalidate();
@@ -239,6 +254,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   };
 
   let showing = false;
+  let set: { value: string; step: Step | null } | null = null; // what a panel set last, and the step that it took
   const panelHost = withState<PanelHost>({
     model,
     setSel,
@@ -251,14 +267,18 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       tools.drop();
       tools.run(work);
     },
-    show(label, frame, done) {
+    show(label, value, frame, done) {
       if (!showing || !model.previewing) {
         tools.drop();
         model.begin();
       }
       showing = !done;
       frame();
-      if (done) model.commit(label);
+      if (done) {
+        const again = !!set?.step && set.value === value && set.step === model.lastStep;
+        const step = model.commit(label);
+        if (step) set = { value, step: again ? model.joinLast() : step };
+      }
       view.invalidate();
       if (done) settled();
     },
@@ -267,7 +287,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       if (!scene) return;
       if (JSON.stringify(captureVis(model)) !== JSON.stringify(scene.vis)) {
         tools.drop();
-        model.look((m) => applyVis(m, scene.vis));
+        model.look(scene.vis);
         settled();
       }
       const from = view.cam.saved();
@@ -304,7 +324,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     sun: () => model.sun,
     shadows: () => view.style.shadows,
     setShadows: (on) => desk.setStyle({ shadows: on }),
-    show: (next, done) => panelHost.show(t('wexlan.undo.sun'), () => model.preview((m) => (m.sun = next), []), done),
+    show: (next, done) => panelHost.show(t('wexlan.undo.sun'), 'sun', () => model.preview((m) => (m.sun = next), []), done),
   });
   const panes = createPanes({ stage, view, model, lookFrom: (side) => (side === 'iso' ? view.fit(VIEWS.iso) : view.turnTo(viewForTarget(side)!)), goTo: (scene) => panelHost.goTo(scene) });
   tools = new Tools(toolHost, makeTool);

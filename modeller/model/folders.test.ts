@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { addPolygon } from '../geometry/regions';
-import { transformSel } from '../geometry/selection';
+import { copySel, transformSel } from '../geometry/selection';
 import { translation } from '../geometry/vec';
 import { addFolder, cleanFolders, deleteFolder, putIn } from './folders';
 import { Model } from './model';
@@ -77,11 +77,17 @@ test('a scene gives back what was hidden and how the view was cut', () => {
   expect([model.sections.size, model.section?.p, model.scenes[0].vis.section]).toEqual([1, [0, 0, 1], model.activeSection]);
 });
 
-test('what is only shown otherwise is no step, and stays when the last one is done again', () => {
-  const steps = model.undoStack.length;
-  model.look((m) => (m.tags = [{ name: 'Roof', hidden: true }]));
-  expect([model.undoStack.length, model.dirty]).toEqual([steps, true]);
+test('what is only shown otherwise is no step, and stays when steps before it are undone', () => {
+  const copy = model.change('copy', ({ root }) => copySel(root, [{ t: 'i', id }])[0].id);
+  model.change('hide', () => (inst().hidden = true));
+  model.change('name', () => (inst().name = 'Wall'));
+  const hidden = () => captureVis(model).hidden.flat();
+  model.look({ ...captureVis(model), hidden: [[copy]] });
+  expect(model.undoStack).toHaveLength(3);
   model.undo();
+  expect([inst().name, hidden()]).toEqual([undefined, [copy]]);
+  model.undo(); // the group is shown already
+  expect(hidden()).toEqual([copy]);
   model.redo();
-  expect(model.tags).toEqual([{ name: 'Roof', hidden: true }]);
+  expect(hidden()).toEqual([id, copy]);
 });

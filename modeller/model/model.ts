@@ -20,7 +20,7 @@ import { settleDims } from './dimensions';
 import { type Beams, cleanBeams, cleanLight, type Light } from './lights';
 import { cleanFolders, type Folder, keepLocked, lockState, type LockState } from './folders';
 import { gcMeshes } from './mesh-edit';
-import { addSection, cleanBox, cleanSection, readSections, readVis, type Section, type SectionBox, type SectionPlane, type Visibility } from './visibility';
+import { addSection, applyVis, captureVis, cleanBox, cleanSection, movedVis, readSections, readVis, type Section, type SectionBox, type SectionPlane, type Visibility } from './visibility';
 import { cleanSectionStyles, dropDangling, type SectionStyle } from './section-styles';
 import { cleanStoreys, type Storey } from './storeys';
 import { cleanSun, type SunTime } from './sun';
@@ -118,6 +118,7 @@ export class Model {
   redoStack: Step[] = [];
   private texts = new WeakMap<Def, { rev: number; text: string }>();
   private open: Preview | null = null;
+  private looked = false; // the model was shown otherwise than its steps left it
 
   constructor() {
     this.reset();
@@ -135,7 +136,7 @@ export class Model {
     this.dims = new Map();
     this.guides = new Map();
     this.meshes = new Map();
-    [this.undoStack, this.redoStack, this.open, this.dirty] = [[], [], null, false];
+    [this.undoStack, this.redoStack, this.open, this.dirty, this.looked] = [[], [], null, false, false];
     this.version++;
   }
 
@@ -465,14 +466,28 @@ export class Model {
     }
   }
 
-  /// Shows the model otherwise, which is no step: the newest one ends with it.
-  look(work: (model: Model) => unknown): void {
+  /// Shows the model otherwise, which is no step. It stays so when steps are undone that were made before.
+  look(vis: Visibility): void {
     this.abort();
-    work(this);
-    const { lastStep } = this;
-    if (lastStep) lastStep.a = this.snap();
+    applyVis(this, vis);
+    this.looked = true;
     this.version++;
     this.dirty = true;
+  }
+
+  /// Goes to one side of a step from the other. Of what is shown, only what the step itself changed follows.
+  private travel(from: Snap, to: Snap): void {
+    if (!this.looked) return this.restore(to);
+    const [now, shown] = [this.snap(), captureVis(this)];
+    try {
+      this.restore(from);
+      const before = captureVis(this);
+      this.restore(to);
+      applyVis(this, movedVis(shown, before, captureVis(this)));
+    } catch (error) {
+      this.restore(now);
+      throw error;
+    }
   }
 
   /// Makes a step of what changed since a copy was taken. False when nothing did.
@@ -547,7 +562,8 @@ export class Model {
   /// Does the newest step again, from its own start.
   amendLast(step: Step | null, work: (model: Model) => unknown, scope: readonly string[]): boolean {
     if (!step || step !== this.lastStep || this.open) return false;
-    this.restore(step.b);
+    const before = this.snap();
+    this.travel(step.a, step.b);
     const locked = lockState(this);
     try {
       work(this);
@@ -555,7 +571,7 @@ export class Model {
       for (const id of scope) this.defs.get(id)!.rev++;
     } catch {
       for (const id of scope) this.defs.get(id)!.rev++;
-      this.restore(step.a);
+      this.restore(before);
       return false;
     }
     settleDims(this);
@@ -564,6 +580,16 @@ export class Model {
     this.dirty = true;
     this.version++;
     return true;
+  }
+
+  /// Makes one step of the newest two, for a value that is set again and again. Null when that is back where it was.
+  joinLast(): Step | null {
+    const [first, last] = this.undoStack.splice(-2);
+    if (!last) throw new Error('There are no two steps to join.');
+    if (sameSnap(first.b, last.a)) return null;
+    const joined = { ...first, a: last.a };
+    this.undoStack.push(joined);
+    return joined;
   }
 
   get canUndo(): boolean {
@@ -582,7 +608,7 @@ export class Model {
     this.abort();
     const step = from.at(-1);
     if (!step) return null;
-    this.restore(step[side]);
+    this.travel(step[side === 'a' ? 'b' : 'a'], step[side]);
     from.pop();
     to.push(step);
     this.dirty = true;

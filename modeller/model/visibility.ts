@@ -112,6 +112,17 @@ export function captureVis(model: Model): Visibility {
   return structuredClone({ hidden, tags: model.tags.filter((tag) => tag.hidden).map(({ name }) => name), section: activeSection, cuts: sectionView.cuts, box: sectionBox, ...(beams && { beams }) });
 }
 
+/// What is shown now, after a step that led from one state to another.
+export function movedVis(now: Visibility, from: Visibility, to: Visibility): Visibility {
+  const list = <T>(pick: (vis: Visibility) => readonly T[]): T[] => {
+    const [had, has] = [from, to].map((vis) => new Set(pick(vis).map(String)));
+    const added = pick(to).filter((each) => !had.has(String(each)));
+    return [...pick(now).filter((each) => !had.has(String(each)) || has.has(String(each))), ...added];
+  };
+  const one = <K extends 'section' | 'cuts' | 'box' | 'beams'>(key: K): Visibility[K] => (JSON.stringify(from[key]) === JSON.stringify(to[key]) ? now : to)[key];
+  return { hidden: list(({ hidden }) => hidden), tags: list(({ tags }) => tags), section: one('section'), cuts: one('cuts'), box: one('box'), beams: one('beams') };
+}
+
 /// Shows what was captured, as far as it is there still.
 export function applyVis(model: Model, { hidden, tags, section, cuts, box, beams }: Visibility): void {
   const away = new Set(hidden.flatMap((path) => model.placementAt(path)?.inst ?? []));

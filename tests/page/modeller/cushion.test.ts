@@ -39,6 +39,12 @@ test('a cushion is rounded, pulled by its cage and kneaded, and comes back from 
   await rounded.getByRole('spinbutton', { name: 'Steps' }).fill('4');
   await page.keyboard.press('Enter');
   await expect.poll(state).toMatchObject({ faces: 1536 });
+  // the arrow keys go on with the same step of undo
+  const set = (await state()).steps;
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(state).toMatchObject({ faces: 384, steps: set });
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(state).toMatchObject({ faces: 1536, steps: set });
   await app.look('cushion-rounded');
 
   // a cage around it, one corner of which goes up by a typed length

@@ -26,6 +26,16 @@ test('a group is dragged into another one, a dimension moves it, and two section
     await page.keyboard.press('Enter');
   }
 
+  // a click elsewhere ends a name, and counts; the next key is meant for the model
+  const groups = () => model((m) => [...m.root.insts.values()].map(({ name, hidden }) => [name, !!hidden]));
+  await page.getByRole('textbox', { name: 'Name' }).fill('Tall lamp');
+  await page.getByRole('button', { name: 'Hide Table' }).click();
+  await expect.poll(groups).toEqual([['Table', true], ['Tall lamp', false]]);
+  await page.keyboard.press('Space');
+  expect(await groups()).toEqual([['Table', true], ['Tall lamp', false]]);
+  for (let i = 0; i < 2; i++) await page.keyboard.press('Control+z');
+  await expect.poll(groups).toEqual([['Table', false], ['Lamp', false]]);
+
   // from corner to corner, and then the lamp stands three metres off
   await page.keyboard.press('d');
   await app.click([1, 0, 0]);
@@ -55,10 +65,10 @@ test('a group is dragged into another one, a dimension moves it, and two section
   await page.keyboard.press('Escape');
 
   // one cut from above, one from the side
-  await command(page, 'Section');
+  await command(page, 'Section', 'View');
   await app.click([2.5, 0.5, 1]);
   await app.click([2.5, 0.5, 0.5]);
-  await command(page, 'Section');
+  await command(page, 'Section', 'View');
   await app.click([2.5, 0, 0.3]);
   await app.click([2.5, 0.5, 0.3]);
   await page.keyboard.press('Space');
