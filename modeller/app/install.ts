@@ -27,7 +27,7 @@ export function init(): void {
   installFiles();
   const host = getHost('wexlan');
   const commands = createCommands('wexlan');
-  const { settings } = installDialogs('wexlan', 'Wexlan', commands);
+  const { settings } = installDialogs('wexlan', 'Wexlan', commands, ['speed', 'wheelZooms']);
   installOffline(settings, host);
   const root = document.getElementById('wexlan') ?? document.body;
   const types = [{ description: 'Wexlan', extensions: ['.wexlan'] }];

@@ -2,6 +2,7 @@
 
 import { dispose, type Dispose } from '../../base/dispose';
 import type { Commands } from '../commands/commands';
+import type { InputSettings } from '../input/profile';
 import { t } from '../texts/i18n';
 import { mountMessages } from './message';
 import { mountSettings, type SettingsDialog } from './settings-ui';
@@ -14,8 +15,8 @@ export interface Dialogs {
 }
 
 /// `app` is the id under which settings are kept, `name` what the person calls the application.
-/// With its commands, the settings have a page for their keys, and one for the mouse.
-export function installDialogs(app: string, name: string, commands?: Commands): Dialogs {
+/// With its commands, the settings have a page for their keys, and one for the mouse: all of its settings, or those given.
+export function installDialogs(app: string, name: string, commands?: Commands, mouse?: readonly (keyof InputSettings)[]): Dialogs {
   const settings = mountSettings(app, name);
   if (commands) {
     const page = settings.addPage('keys', t('settings.keys'), 'keyboard');
@@ -24,7 +25,7 @@ export function installDialogs(app: string, name: string, commands?: Commands): 
       page.append(createKeysEditor(commands).element);
     };
     page.addEventListener('wj-settings-page', () => void fill(), { once: true });
-    void import('../input/settings-ui').then(({ installInputSettings }) => installInputSettings(settings, commands));
+    void import('../input/settings-ui').then(({ installInputSettings }) => installInputSettings(settings, commands, mouse));
   }
   return { settings, dispose: dispose(installTips(), mountMessages(), settings.dispose) };
 }

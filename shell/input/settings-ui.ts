@@ -11,8 +11,9 @@ import './settings.css';
 
 const [mousePicture] = iconNames('mouse');
 
-/// Resetting the settings also gives the commands their own keys back.
-export function installInputSettings({ element, addPage }: SettingsDialog, commands: Commands): Dispose {
+/// Resetting the settings also gives the commands their own keys back. `follows` names the settings that the application
+/// goes by.
+export function installInputSettings({ element, addPage }: SettingsDialog, commands: Commands, follows: readonly (keyof InputSettings)[] = ['turn', 'pan', 'speed', 'wheelZooms', 'dragPicks']): Dispose {
   const choice = (label: string, field: 'turn' | 'pan', buttons: Button[]) => {
     const select = h('select', { class: 'select', 'data-input': field, onchange: () => changeInput({ [field]: select.value }) }, buttons.map((button) => new Option(t(`input.${button}`), button)));
     return h('label', { class: 'field row' }, h('span', null, label), select);
@@ -22,14 +23,14 @@ export function installInputSettings({ element, addPage }: SettingsDialog, comma
     return h('label', { class: 'field check' }, box, h('span', null, label));
   };
   const speed = h('input', { type: 'range', min: '0.5', max: '2', step: '0.25', 'data-input': 'speed', oninput: () => changeInput({ speed: speed.valueAsNumber }) });
-  const mouse = settingsSection(
-    t('input.mouse'),
-    choice(t('input.turn'), 'turn', ['left', 'middle', 'right']),
-    choice(t('input.pan'), 'pan', ['middle', 'right']),
-    h('label', { class: 'field row' }, h('span', null, t('input.speed')), speed),
-    toggle(t('input.wheel'), 'wheelZooms'),
-    toggle(t('input.drag'), 'dragPicks'),
-  );
+  const controls: Record<keyof InputSettings, HTMLElement> = {
+    turn: choice(t('input.turn'), 'turn', ['left', 'middle', 'right']),
+    pan: choice(t('input.pan'), 'pan', ['middle', 'right']),
+    speed: h('label', { class: 'field row' }, h('span', null, t('input.speed')), speed),
+    wheelZooms: toggle(t('input.wheel'), 'wheelZooms'),
+    dragPicks: toggle(t('input.drag'), 'dragPicks'),
+  };
+  const mouse = settingsSection(t('input.mouse'), ...follows.map((field) => controls[field]));
   addPage('input', t('input.page'), mousePicture, mouse);
 
   const show = () => {
