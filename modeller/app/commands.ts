@@ -90,7 +90,7 @@ export function addCommands(desk: Desk): void {
     const step = model.undo();
     if (step) say(t('wexlan.undone', { what: step.label }), 'done');
     desk.follow();
-  }, { keys: 'Ctrl+Z', why: () => (model.canUndo ? '' : t('wexlan.why.undo')) });
+  }, { keys: 'Ctrl+Z', why: () => (model.canUndo || tools.tool.busy ? '' : t('wexlan.why.undo')) });
   add('edit.redo', 'wexlan.redo', 'arrow-forward-up', () => {
     const step = model.redo();
     if (step) say(t('wexlan.redone', { what: step.label }), 'done');

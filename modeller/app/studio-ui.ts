@@ -15,6 +15,7 @@ import type { HostFile } from '../../shell/files/host-file';
 import { h } from '../../shell/look/h';
 import { createProblems } from '../../shell/problems/problems';
 import { t } from '../../shell/texts/i18n';
+import { read as readUnits } from '../../shell/units/preferences';
 import { lerpCam, VIEWS } from '../../shell/view/camera';
 import { orbitView, reducedMotion, viewForTarget } from '../../shell/view/cube-geometry';
 import { mountViewCube } from '../../shell/view/view-cube-ui';
@@ -590,6 +591,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
   };
   addCommands(desk);
   const run = async (id: string, block = 'menu') => {
+    if (id === 'edit.undo' && tools.back()) return;
     // who goes on with a command has done with the tool
     if (!id.startsWith('tool.') && !id.startsWith('view.')) tools.drop();
     await commands.execute(id, { block });
@@ -755,7 +757,8 @@ function keptUnits(): string {
   } catch {
     // a browser without storage begins with what is usual
   }
-  return kept && UNITS.includes(kept) ? kept : localeUnits(navigator.language);
+  // else what is starred in the settings
+  return [kept, readUnits().star.length].find((id) => id && UNITS.includes(id)) ?? localeUnits(navigator.language);
 }
 
 function keepUnits(units: string): void {

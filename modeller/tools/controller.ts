@@ -192,6 +192,18 @@ export class Tools implements ToolDesk {
     return true;
   }
 
+  /// Undo while something is under way takes back that, and no step before it. False when nothing is.
+  back(): boolean {
+    const { tool } = this;
+    if (!tool.busy) return false;
+    if (!this.safe(() => tool.stepBack())) {
+      this.drop();
+      if (tool.modal) this.set('select');
+    }
+    this.host.changed();
+    return true;
+  }
+
   /// Drops what is under way, for a document that changes under the tool.
   drop(): void {
     if (this.tool.busy) this.tool.cancel();

@@ -44,6 +44,7 @@ export class LineTool extends ClickTool {
   override vcbLabel = t('m3d.vcb.length');
   private p0: Vec3 | null = null;
   private cur: Snap | null = null;
+  private drawn: { from: Vec3; step: Step | null }[] = []; // since the first click
   override get hint(): string {
     return t(this.p0 ? 'm3d.tool.line_next' : 'm3d.tool.line_start');
   }
@@ -69,12 +70,15 @@ export class LineTool extends ClickTool {
     this.p0 = p;
     this.busy = true;
     if (from) {
+      const before = this.h.model.lastStep;
       const [a, b, hint] = [this.T.local(from), this.T.local(p), this.T.localDir(this.T.towardEye(from))];
       const closed = this.T.step(t('m3d.undo.line'), (def) => {
         const faces = def.faces.size;
         addEdge(def, a, b, { hint });
         return def.faces.size > faces;
       });
+      const { lastStep } = this.h.model;
+      this.drawn.push({ from, step: lastStep === before ? null : lastStep });
       // a line that closes a face has arrived
       if (closed !== false) this.cancel();
     }
@@ -90,8 +94,18 @@ export class LineTool extends ClickTool {
     return true;
   }
 
+  override stepBack(): boolean {
+    const { model } = this.h;
+    const last = this.drawn.pop();
+    if (!last || (last.step && last.step !== model.lastStep)) return false;
+    if (last.step) model.undo();
+    this.p0 = last.from;
+    this.relock();
+    return true;
+  }
+
   override cancel(): void {
-    [this.busy, this.p0, this.cur] = [false, null, null];
+    [this.busy, this.p0, this.cur, this.drawn] = [false, null, null, []];
     this.h.vcb(this.vcbLabel, '');
   }
 }
@@ -166,7 +180,8 @@ export class RectTool extends PlaneTool {
   override vcbLabel = t('m3d.vcb.dimensions');
   private rect: Rect | null = null;
   override get hint(): string {
-    return t(this.p0 ? 'm3d.tool.rect_end' : this.made ? 'm3d.tool.rect_again' : 'm3d.tool.rect_start');
+    const sides = /^(ft|in)/.test(this.h.units) ? '12\'; 9\'' : '4m; 3m';
+    return t(this.p0 ? 'm3d.tool.rect_end' : this.made ? 'm3d.tool.rect_again' : 'm3d.tool.rect_start', { sides });
   }
 
   override move(at: Pointer): void {
@@ -235,6 +250,11 @@ export class RectTool extends PlaneTool {
     this.rect = next;
     this.h.vcb(this.vcbLabel, `${this.fmt(next.w)}; ${this.fmt(next.h)}`);
     return true;
+  }
+
+  /// One length is that of the first side.
+  override value(value: TypedValue, text: string): boolean {
+    return value.kind === 'len' && this.rawValue(`${text};`);
   }
 }
 

@@ -168,6 +168,10 @@ export class Tool {
   escapeStep(): boolean {
     return false;
   }
+  /// Takes back the last part of what is under way and goes on from there. True when there was one.
+  stepBack(): boolean {
+    return this.escapeStep();
+  }
   /// After a lock came or went, or a modifier key changed.
   relock(): void {
     if (this.at) this.move(this.at);

@@ -77,11 +77,30 @@ const box = () =>
     pushPull(root, [...root.faces.keys()][0], 2.5);
   });
 
+test('undo takes back what is under way, and no step before it', () => {
+  box();
+  const corners = () => model.root.verts.size;
+  tools.set('line');
+  for (const x of [6, 7, 8]) click([x, 0, 0]);
+  expect([tools.back(), corners()]).toEqual([true, 10]);
+  click([7, 2, 0]); // goes on from the corner before
+  expect(corners()).toBe(11);
+  for (let i = 0; i < 3; i++) tools.back();
+  expect([tools.back(), corners(), solid()]).toEqual([false, 8, 30]);
+  tools.set('push');
+  click([2, 1, 2.5]);
+  move([2, 1, 3]);
+  expect([tools.back(), tools.back(), solid()]).toEqual([true, false, 30]);
+});
+
 test('a rectangle and a push take typed sizes, also after the click', () => {
   tools.set('rect');
   click([0, 0, 0]);
   click([2, 1, 0]);
   expect(tools.value('4m;3m')).toBe(true);
+  // one length is that of the first side
+  expect([tools.value('5m'), model.box()!.max]).toEqual([true, [5, 3, 0]]);
+  expect([tools.value('4m'), model.undoStack.length]).toEqual([true, 1]);
   tools.set('push');
   click([2, 1, 0]);
   move([2, 1, 1]);

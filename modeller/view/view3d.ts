@@ -208,7 +208,7 @@ export class View3D {
     const { cam, model } = this;
     const box = model.box();
     const centre = box ? scale(add(box.min, box.max), 0.5) : ([0, 0, 0] as const);
-    cam.clip(Math.max(box ? distance(box.min, box.max) / 2 : 5, 1) + distance(centre, cam.target));
+    reach(cam, Math.max(box ? distance(box.min, box.max) / 2 : 5, 1) + distance(centre, cam.target));
     const { path } = this.state;
     const key = [model.version, path.join(), this.style.mode, this.style.unseen, this.colours.dark].join('|');
     if (key !== this.built) this.build();
@@ -290,7 +290,7 @@ export class View3D {
     const [pw, ph] = [Math.max(1, Math.floor(w * k)), Math.max(1, Math.floor(h * k))];
     other.set(json);
     other.setSize(w, h);
-    other.clip(this.cam.sceneRadius + distance(this.cam.target, other.target));
+    reach(other, this.cam.sceneRadius + distance(this.cam.target, other.target));
     const root = this.styledRoot(mode);
     const ratio = renderer.getPixelRatio();
     if (root !== world) this.scene3.add(root);
@@ -525,9 +525,10 @@ export class View3D {
   }
 
   private drawMarks(g: CanvasRenderingContext2D = this.marks.getContext('2d')!, ratio = this.marks.width / this.cam.w): void {
+    const own = g.canvas === this.marks; // a picture shows neither the selection nor the pointer
     g.setTransform(ratio, 0, 0, ratio, 0, 0);
-    if (g.canvas === this.marks) g.clearRect(0, 0, this.cam.w, this.cam.h);
-    drawOverlay(g, { cam: this.cam, model: this.model, colours: this.colours, overlay: this.overlay, units: this.state.units, sel: this.state.sel, section: this.style.section });
+    if (own) g.clearRect(0, 0, this.cam.w, this.cam.h);
+    drawOverlay(g, { cam: this.cam, model: this.model, colours: this.colours, overlay: own ? this.overlay : null, units: this.state.units, sel: own ? this.state.sel : [], section: this.style.section });
   }
 
   /// The sizes in which the view can be drawn, as scales of the present one.
@@ -540,9 +541,15 @@ export class View3D {
     return sizes.filter(({ width, height }, i) => (!i || width > sizes[i - 1].width) && Math.max(width, height) <= this.renderer.capabilities.maxTextureSize);
   }
 
-  /// A picture of the view with its marks.
+  /// A picture of the view with its marks, but without what is selected.
   async picture(type = 'image/png', scale = 1, quality?: number): Promise<Blob> {
-    return viewImage({ renderer: this.renderer, render: () => this.draw(), scale, type, quality, drawOverlay: (g, ratio) => this.drawMarks(g, ratio) });
+    let taken = false;
+    const render = () => {
+      this.chosen.visible = taken;
+      taken = true;
+      this.draw();
+    };
+    return viewImage({ renderer: this.renderer, render, scale, type, quality, drawOverlay: (g, ratio) => this.drawMarks(g, ratio) });
   }
 
   // ---- the camera
@@ -650,6 +657,12 @@ export class View3D {
     });
     return () => stop.abort();
   }
+}
+
+/// Lets a camera see the model, and the axes also where they run before it.
+function reach(cam: Camera, radius: number): void {
+  cam.clip(radius);
+  cam.near = Math.min(cam.near, cam.distance / 10);
 }
 
 function boxPlanes(box: SectionBox | null): Section[] {

@@ -82,6 +82,14 @@ test('through glasses each eye has its own picture; pictures are written in the 
   await expect.poll(red).toBeLessThan(deep / 10);
   await page.getByRole('button', { name: 'Without glasses' }).click();
 
+  // what is selected doesn't show in a picture
+  const size = () => page.evaluate(async () => (await globalThis.wexlanApp!.view.picture()).size);
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Escape');
+  const plain = await size();
+  await page.keyboard.press('Control+a');
+  expect(await size()).toBe(plain);
+
   await command(page, 'Picture', 'File');
   const dialog = page.getByRole('dialog');
   const { w, h } = await page.evaluate(() => globalThis.wexlanApp!.view.cam);
