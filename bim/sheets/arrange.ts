@@ -77,6 +77,18 @@ export function arrange(cells: readonly { i: number; cell: DrawingCell; ratio?: 
   return last ?? { places: [], ratio: 0, fits: false };
 }
 
+/// The lower left corner for a new view of a size where it covers nothing: beside the views or below them, in line with
+/// one of them, the last one first. Null when there is no such place.
+export function freePlace([w, h]: readonly [number, number], [left, bottom, right, top]: Room, taken: readonly Edges[]): [number, number] | null {
+  const isFree = ([x, y]: readonly [number, number]) =>
+    x >= left && y >= bottom && x + w <= right && y + h <= top && taken.every(([x0, y0, x1, y1]) => x >= x1 || x + w <= x0 || y >= y1 || y + h <= y0);
+  const beside = taken.toReversed().flatMap(([x0, y0, x1, y1]): [number, number][] => [[x1 + GAP, y0], [x0, y0 - GAP - h], [x0 - GAP - w, y0], [x0, y1 + GAP]]);
+  // else in a corner that two of them leave
+  const across = [left + GAP, right - GAP - w, ...beside.map(([x]) => x)];
+  const corners = [top - GAP - h, bottom + GAP, ...beside.map(([, y]) => y)].flatMap((y) => across.map((x): [number, number] => [x, y]));
+  return [...beside, ...corners].find(isFree) ?? null;
+}
+
 export const round = (value: number, to = 10): number => Math.round(value * to) / to;
 
 export const boxesBut = (views: readonly ComposedView[], i: number): Edges[] => views.filter((view) => view.i !== i).map(({ box }) => box);

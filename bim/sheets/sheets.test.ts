@@ -5,7 +5,7 @@ import { cleanNamedStyles, cleanPen } from '../../formats/plot-styles/tables';
 import { emptyScene, type SceneWall } from '../plan/scene/scene';
 import type { PlacedView } from '../views/records/sheets';
 import { cleanClouds, cleanMarks } from '../views/records/sheet-parts';
-import { arrange, snapTo } from './arrange';
+import { arrange, freePlace, snapTo } from './arrange';
 import { composeSheet, scaleFor, type DrawingCell } from './compose';
 import { PEN_SETS } from './drawing/pens';
 import { planBounds, planItems, type Style } from './drawing/plan';
@@ -80,6 +80,14 @@ it('a dragged view catches what lies less than 2.5 mm away', () => {
   const other = [[300, 100, 350, 140]] as const;
   expect(snapTo(272.6, 60, 50, 30, [420, 297], 10, other)[0]).toBe(275); // its right edge
   expect(snapTo(272.5, 60, 50, 30, [420, 297], 10, other)[0]).toBe(272.5);
+});
+
+it('a new view goes beside the last one, below it, or nowhere when the sheet is full', () => {
+  const area = [10, 30, 410, 287] as const;
+  const plan = [30, 150, 200, 280] as const;
+  expect(freePlace([150, 100], area, [plan])).toEqual([208, 150]);
+  expect(freePlace([250, 100], area, [plan])).toEqual([30, 42]);
+  expect(freePlace([250, 130], area, [plan])).toBeNull();
 });
 
 describe('own papers and title blocks', () => {

@@ -19,8 +19,8 @@ import { MOST_SCALE } from '../../views/records/plan-settings';
 import { readScale, scalesFor, scaleText } from '../../views/records/scales';
 import { AXONOMETRY, placedViewTarget, readSheetPositions, saveSheet, saveSheetPositions, type PlacedView, type Sheet, type SheetPosition } from '../../views/records/sheets';
 import { CORNERS } from '../drawing/axonometry';
-import { arrange, boxesBut, round, snapTo } from '../arrange';
-import { moved, type ComposedSheet, type ComposedView, type SheetBlock } from '../compose';
+import { arrange, boxesBut, freePlace, round, snapTo } from '../arrange';
+import { moved, TITLE, type ComposedSheet, type ComposedView, type SheetBlock } from '../compose';
 import type { SheetDesk } from '../desk';
 import { isStanding, lyingKey, OWN, standingKey } from '../papers';
 import { applyPosition, slotsOf } from '../positions';
@@ -137,17 +137,31 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   /// Draws the sheet with what is there, then with what its views still need.
   const redraw = async () => {
     const own = ++run;
-    paint(desk.composeNow(sheet));
-    if (sheet.views.every((view) => view.ratio && desk.sources.has(view))) return;
+    const now = desk.composeNow(sheet);
+    const ready = sheet.views.every((view) => view.ratio && desk.sources.has(view));
+    paint(ready ? settled(now) : now);
+    if (ready) return;
     page.classList.add('waits');
     try {
       const done = await desk.compose(sheet);
-      if (own === run) paint(done);
+      if (own === run) paint(settled(done));
     } catch (error) {
       if (own === run) say(wordsOf(error), true);
     } finally {
       if (own === run) page.classList.remove('waits');
     }
+  };
+  let added: PlacedView | null = null; // it gets its place once its size is known
+  const settled = (now: ComposedSheet): ComposedSheet => {
+    const view = now.views.find(({ i }) => sheet.views[i] === added);
+    if (!added || !view) return now;
+    const titled = ([x0, y0, x1, y1]: ComposedView['box']) => [x0, y0 - TITLE, x1, y1] as const;
+    const [x0, y0, x1, y1] = titled(view.box);
+    const taken = [...boxesBut(now.views, view.i).map(titled), ...now.blocks.map(({ x, y, w, h: high }) => [x, y - high, x + w, y] as const)];
+    const at = taken.length ? freePlace([x1 - x0, y1 - y0], now.area, taken) : null;
+    if (at) Object.assign(added, { x: round(added.x + at[0] - x0), y: round(added.y + at[1] - y0) });
+    added = null;
+    return at ? desk.composeNow(sheet) : now;
   };
   const drawings = new WeakMap<readonly DrawItem[], SVGElement>();
   const picture = (w: number, hh: number, items: readonly DrawItem[]): SVGElement => {
@@ -320,6 +334,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     // the first one stands in the middle of what the title block leaves
     const first = !n && area ? { x: round((area[0] + area[2]) / 2), y: round((area[1] + area[3]) / 2) + 3 } : null;
     sheet.views.push({ kind, ref, x: first?.x ?? w / 2 + ((n % 3) - 1) * 20, y: first?.y ?? high / 2 + 10 - (n % 3) * 10, ratio: 0 });
+    added = sheet.views[n];
     [picked, block] = [n, ''];
     fill();
     void redraw();

@@ -88,10 +88,10 @@ export function sheetParts(app: HalvynContext, desk: SheetDesk, bench: Bench, as
     const marks = (bench.sheet.marks ??= []);
     const { view, composed } = bench;
     const stands = type !== 'scalebar' && type !== 'north'; // by itself
-    // a view that is picked, or the first one that has a scale
-    const of = view >= 0 ? view : (composed?.views.find((each) => (type === 'north' ? each.north : each.scale))?.i ?? -1);
-    const shown = composed?.views.find(({ i }) => i === of);
-    if (!stands && !(type === 'north' ? shown?.north : shown?.scale)) return bench.say(t(type === 'north' ? 'smark.north.none' : 'smark.scalebar.none'), true);
+    // a view that is picked, or the first one that has a scale or a north
+    const fitting = composed?.views.filter((each) => (type === 'north' ? each.north : each.scale)) ?? [];
+    const of = (fitting.find(({ i }) => i === view) ?? fitting[0])?.i ?? -1;
+    if (!stands && of < 0) return bench.say(t(type === 'north' ? 'smark.north.none' : 'smark.scalebar.none'), true);
     const taken = new Set(marks.map(({ id }) => id));
     let n = marks.length + 1;
     while (taken.has(`m${n}`)) n++;
