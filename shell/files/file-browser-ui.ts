@@ -74,6 +74,12 @@ export async function browseFiles(desktop: OrvaneDesktop, options: BrowseOptions
   const list = h('div', { class: 'rows', role: 'listbox', tabIndex: 0, 'aria-label': t('files.list'), 'aria-multiselectable': several });
   const note = h('p', { class: 'empty', role: 'status' });
   const name = h('input', { class: 'input', type: 'text', value: options.name ?? '', spellcheck: false, autocomplete: 'off' });
+  // whoever types the ending too, before the one that stands there, means it once
+  name.addEventListener('input', () => {
+    const at = name.selectionStart ?? 0;
+    const [before, after] = [name.value.slice(0, at), name.value.slice(at)];
+    if (/^\.\w+$/.test(after) && before.toLowerCase().endsWith(after.toLowerCase())) name.value = before;
+  });
   const type = h(
     'select',
     { class: 'select', 'aria-label': t('files.type'), onchange: () => retype() },
