@@ -14,7 +14,10 @@ export interface BatchEdges {
 
 const CREASE = 30; // degrees
 
-export function batchEdges(batch: ModelBatch, angle = CREASE): BatchEdges {
+/// For all elements, or for each by its key.
+type Crease = number | ((key: number) => number);
+
+export function batchEdges(batch: ModelBatch, angle: Crease = CREASE): BatchEdges {
   const finder = new EdgeFinder(batch, angle);
   for (let run = 0; run < batch.elems.ids.length; run++) for (const _ of finder.add(run));
   return finder.done();
@@ -30,7 +33,7 @@ export interface SliceOptions {
 /// answers false.
 export async function batchEdgesAsync(
   batch: ModelBatch,
-  angle = CREASE,
+  angle: Crease = CREASE,
   { sliceMs = 12, yieldFn, alive = () => true }: SliceOptions = {},
 ): Promise<BatchEdges | undefined> {
   const finder = new EdgeFinder(batch, angle);
@@ -80,19 +83,19 @@ class EdgeFinder {
   private readonly ids: number[] = [];
   private readonly s0: number[] = [];
   private readonly sn: number[] = [];
-  private readonly flat: number;
+  private flat = 1; // cosine between faces from which they are one surface
 
   constructor(
     private readonly batch: ModelBatch,
-    angle: number,
-  ) {
-    // rounding must not turn the sides of a twelve-sided column into edges
-    this.flat = Math.cos((angle * Math.PI) / 180) - 1e-4;
-  }
+    private readonly angle: Crease,
+  ) {}
 
   /// It can rest now and then, as the ground of a large site has millions of triangles.
   *add(run: number): Generator<void> {
     const { positions, indices, elems } = this.batch;
+    const degrees = typeof this.angle === 'number' ? this.angle : this.angle(elems.ids[run]);
+    // rounding must not turn the sides of a twelve-sided column into edges
+    this.flat = Math.cos((degrees * Math.PI) / 180) - 1e-4;
     const first = elems.t0[run] * 3;
     const end = first + elems.tn[run] * 3;
     const before = this.out.n;

@@ -62,6 +62,7 @@ export interface ModelLayer {
   edgesReady: boolean;
   seeThrough: number; // 0 to 1
   hiddenStoreys: Set<number>;
+  classAt(key: number): string | undefined;
   materials: Map<string, Material>; // by name: batches of one colour share theirs
 }
 

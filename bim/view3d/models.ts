@@ -3,6 +3,7 @@
 
 import { Box3, BufferAttribute, BufferGeometry, Color, DoubleSide, Group, LineSegments, type Material, Matrix4, type PerspectiveCamera, Mesh, MeshDepthMaterial, Vector3, WebGLRenderTarget } from 'three';
 import { boundsMapOf, boundsOf, type Box, byKey } from '../model/bounds';
+import { creaseAngle } from '../ifc/geometry/cuts/crease';
 import { type BatchEdges, batchEdgesAsync, joinEdges } from '../model/edges';
 import { KEY_SPAN, type LoadedModel, type ModelBatch } from '../model/types';
 import type { Rgba } from '../ifc/meshes';
@@ -114,6 +115,7 @@ export class ModelStage extends ClipStage {
     const layer = ready?.mi === mi ? ready : this.makeLayer(model.batches, mi, markers);
     this.prepared.delete(model.batches);
     if (before) layer.hiddenStoreys = before.hiddenStoreys;
+    layer.classAt = (key) => model.classOf.get(key - model.keyBase);
     this.layers.set(mi, layer);
     const matrix = this.matrices.get(mi);
     if (matrix) layer.group.matrix.copy(matrix);
@@ -276,6 +278,7 @@ export class ModelStage extends ClipStage {
       edgesReady: false,
       seeThrough: 0,
       hiddenStoreys: new Set(),
+      classAt: () => undefined,
       materials,
     };
   }
@@ -365,7 +368,7 @@ export class ModelStage extends ClipStage {
         // many small batches share a slice
         if (performance.now() - slice > SLICE) await pause();
         if (!alive()) return;
-        const edges = await batchEdgesAsync(batch, 30, { sliceMs: SLICE, yieldFn: pause, alive });
+        const edges = await batchEdgesAsync(batch, (key) => creaseAngle(layer.classAt(key)), { sliceMs: SLICE, yieldFn: pause, alive });
         if (!edges || !alive()) return;
         found.push(edges);
         parts.push({ batch, elems, from: runs, to: (runs += edges.ids.length) });

@@ -206,3 +206,15 @@ it('pieces of one product round the corners that they share alike, however far a
   const [near, far] = drawn(geo, 17).map(({ pos }) => Array.from({ length: pos.length / 3 }, (_, i) => pos.slice(3 * i, 3 * i + 3).join()));
   expect(near.filter((corner) => far.includes(corner))).toHaveLength(2);
 });
+
+it('the planes of a shallow roof stay flat, while a round thing is shaded as one surface', () => {
+  // two planes of 10° with a ridge between them
+  const roof = (cls: string) => ifcFile(`${COMMON}
+#10=IFCCARTESIANPOINTLIST3D(((0.,0.,0.),(4.,0.,0.),(4.,2.,.35),(0.,2.,.35),(4.,4.,0.),(0.,4.,0.)));
+#11=IFCTRIANGULATEDFACESET(#10,$,$,((1,2,3),(1,3,4),(4,3,5),(4,5,6)),$);
+#12=IFCSHAPEREPRESENTATION($,'Body','Tessellation',(#11)); #13=IFCPRODUCTDEFINITIONSHAPE($,$,(#12)); #14=IFCLOCALPLACEMENT($,#2);
+#20=${cls}('a',$,$,$,$,#14,#13,$,$);`);
+  const upright = (cls: string) => drawn(new Geometry(roof(cls)), 20)[0].nrm.filter((value, i) => i % 3 === 2 && value > 0.999).length;
+  expect(upright('IFCROOF')).toBe(0);
+  expect(upright('IFCPIPESEGMENT')).toBe(2); // at both ends of the ridge
+});

@@ -7,6 +7,7 @@ import type { IfcFile } from '../model';
 import type { Colour } from '../types';
 import { subtractAll } from './booleans';
 import { GeoCtx } from './context';
+import { creasedRoof } from './cuts/crease';
 import { booleanResult, faceSet, itemMesh } from './items';
 import { determinant, I4, invert, mul, translation, type Matrix, type Vec3 } from './math';
 import { Mesh } from './mesh';
@@ -196,7 +197,7 @@ export class Geometry {
         mesh = subtractAll(mesh, cutters, g);
         if (mesh.isEmpty) g.note('An element lies wholly inside its own openings and is cut away (as the file says)');
       }
-      if (!mesh.isEmpty) parts.push({ mesh, color });
+      if (!mesh.isEmpty) parts.push({ mesh: g.t(pid) === 'IFCROOF' ? creasedRoof(mesh) : mesh, color });
     }
     // about one centre: what two of them have in common is rounded alike, and they still close
     const centre = centreOf(parts.flatMap((part) => ('mesh' in part ? [part.mesh] : [])));

@@ -4,12 +4,13 @@
 
 import type { Box } from '../../../base/plane';
 import type { LoadedModel } from '../../model/types';
+import { creaseAngle } from '../../ifc/geometry/cuts/crease';
 import type { Matrix } from '../../ifc/geometry/math';
 import { DepthMap } from './depth';
 import { addRun, heightsOf, meshOf, runsOf, type PlanMesh, type Run } from './element-mesh';
 import { Places } from './places';
 import { chainLoops, triCut } from './plane-cut';
-import { TopEdges } from './top-edges';
+import { CREASE, TopEdges } from './top-edges';
 
 /// One element as the plan shows it. `cut` and `below` are segment lists in plan millimetres.
 export interface ElementCut {
@@ -197,8 +198,12 @@ export class StoreyCut {
     this.depth = new DepthMap(Math.max(CELL, Math.ceil(Math.sqrt(area / MOST))));
   }
 
+  private creaseOf(key: number): number {
+    return Math.min(CREASE, creaseAngle(this.model.classOf.get(key - this.model.keyBase)));
+  }
+
   private lay(entry: Entry, { X, Y, Z, triangles }: PlanMesh, area: Box): void {
-    entry.edges ??= this.finder.find(X, Y, Z, triangles, this.range.cut);
+    entry.edges ??= this.finder.find(X, Y, Z, triangles, this.range.cut, this.creaseOf(entry.key));
     const within = this.reach && shared(area, this.reach);
     if (!within) return;
     this.depth.cover(X, Y, Z, triangles, this.range.cut, within);

@@ -4,7 +4,7 @@
 /// Seven numbers an edge: both ends (x, y, z) and how steep the face beside it rises, as a tangent.
 export const EDGE = 7;
 
-const CREASE = Math.cos((25 * Math.PI) / 180);
+export const CREASE = 25; // degrees
 const UP = 0.02; // faces that are steeper than this are walls, seen from above as a line
 const WELD = 10; // corners per millimetre that are told apart
 const SHORT = 0.5; // mm in plan; shorter edges are points
@@ -13,6 +13,7 @@ const NONE = 0xffffffff;
 
 export class TopEdges {
   private mask = 0;
+  private flat = 1; // cosine between faces from which they are one surface
   private cornerAt = new Uint32Array(0); // hash slot → corner
   private edgeAt = new Uint32Array(0); // hash slot → edge
   private place = new Int32Array(0); // corner → its rounded place
@@ -25,7 +26,8 @@ export class TopEdges {
   private edges = 0;
 
   /// The edges of one mesh up to the height `most`; triangles are three vertex numbers each.
-  find(X: ArrayLike<number>, Y: ArrayLike<number>, Z: ArrayLike<number>, triangles: ArrayLike<number>, most: number): Float64Array {
+  find(X: ArrayLike<number>, Y: ArrayLike<number>, Z: ArrayLike<number>, triangles: ArrayLike<number>, most: number, crease = CREASE): Float64Array {
+    this.flat = Math.cos((crease * Math.PI) / 180);
     this.makeRoom(triangles.length);
     for (let at = 0; at < triangles.length; at += 3) {
       const [p, q, r] = [triangles[at], triangles[at + 1], triangles[at + 2]];
@@ -62,7 +64,7 @@ export class TopEdges {
       const edge = this.edgeAt[slot];
       if (this.ends[edge * 2] !== low || this.ends[edge * 2 + 1] !== high) continue;
       const n = this.normals;
-      const creased = n[edge * 3] * nx + n[edge * 3 + 1] * ny + n[edge * 3 + 2] * nz < CREASE;
+      const creased = n[edge * 3] * nx + n[edge * 3 + 1] * ny + n[edge * 3 + 2] * nz < this.flat;
       const contour = n[edge * 3 + 2] > UP !== nz > UP;
       this.shown[edge] = creased || contour ? 1 : 0;
       this.slope[edge] = Math.min(this.slope[edge], steep);

@@ -108,6 +108,14 @@ describe('projection', () => {
     expect([[1500, 300], [3000, 300], [5000, 300]].map((p) => keyAt(view, p as Point))).toEqual([2, 1, null]);
   });
 
+  test('where the planes of a roof meet there is a line, though the sides of a round thing have none', () => {
+    // two planes, the upper one 11° steeper
+    const tris = Float64Array.of(0, 0, 0, 4000, 0, 0, 4000, 2000, 350, 0, 0, 0, 4000, 2000, 350, 0, 2000, 350, 0, 2000, 350, 4000, 2000, 350, 4000, 4000, 1100, 0, 2000, 350, 4000, 4000, 1100, 0, 4000, 1100);
+    const heights = (cls: string) => drawn(projectView([{ key: 1, cls, tris, parts: [{ end: tris.length, color: 1 }] }], { dir: [0, 1] })).filter(([, y0, , y1]) => y0 === y1).map(([, y]) => y);
+    expect(heights('IfcRoof')).toContain(350);
+    expect(heights('IfcPipeSegment')).not.toContain(350);
+  });
+
   test('a box takes what lies in it, or all that is seen in it', () => {
     const view = projectView([wall, table, behind], { dir: [0, 1] });
     const around = { x0: 900, y0: -100, x1: 2100, y1: 800 };

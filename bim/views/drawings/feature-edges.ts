@@ -2,7 +2,7 @@
 /// rounded surface turns away from the viewer.
 
 /// Faces that meet at less than this angle are one surface. Rounding must not make edges of a twelve-sided column.
-const CREASE = Math.cos(Math.PI / 6) - 1e-4;
+const CREASE = 30; // degrees
 const EDGE_ON = 0.02; // cosine below which a face is seen as a line
 const THIN = 0.05; // mm: the normal of a lower triangle is rounding noise
 const NONE = 0xffffffff;
@@ -25,8 +25,9 @@ export function featureEdges(tris: ArrayLike<number>): number[] {
 
 /// The same with contours. Ends are as the first triangle of an edge gives them; corners are one when they round to the
 /// same half millimetre.
-export function edgesOf(tris: ArrayLike<number>): Edges {
+export function edgesOf(tris: ArrayLike<number>, crease = CREASE): Edges {
   const work = room(tris.length / 3);
+  work.flat = Math.cos((crease * Math.PI) / 180) - 1e-4;
   let thin: number[] = [];
   const join = (at: number, nx: number, ny: number, nz: number) => {
     const corners = [corner(work, tris, at), corner(work, tris, at + 3), corner(work, tris, at + 6)];
@@ -73,6 +74,7 @@ const MANY = 5; // more than two triangles meet there
 
 interface Work {
   mask: number;
+  flat: number; // cosine between faces from which they are one surface
   cornerAt: Uint32Array; // hash slot → corner
   edgeAt: Uint32Array; // hash slot → edge
   place: Float64Array; // corner → its rounded place
@@ -96,7 +98,7 @@ function room(count: number): Work {
   if (!last || last.cornerAt.length < size) {
     const half = size / 2;
     last = {
-      mask: 0, corners: 0, edges: 0,
+      mask: 0, flat: 1, corners: 0, edges: 0,
       cornerAt: new Uint32Array(size), edgeAt: new Uint32Array(size), place: new Float64Array(half * 3),
       low: new Uint32Array(half), high: new Uint32Array(half), from: new Uint32Array(half), to: new Uint32Array(half),
       way: new Uint8Array(half), normal: new Float32Array(half * 3), state: new Uint8Array(half),
@@ -140,7 +142,7 @@ function meet(work: Work, a: number, b: number, from: number, to: number, nx: nu
     // neighbours that run the edge the same way round are turned over against each other
     const turned = work.way[edge] === Number(a < b) ? -1 : 1;
     const away = side(fz) !== side(nz * turned);
-    const sharp = Math.abs(fx * nx + fy * ny + fz * nz) < CREASE;
+    const sharp = Math.abs(fx * nx + fy * ny + fz * nz) < work.flat;
     state[edge] = sharp ? (away ? SHARP_CONTOUR : SHARP) : away ? CONTOUR : FLAT;
     return;
   }

@@ -7,6 +7,7 @@
 
 import { BoxGrid } from '../../../base/box-grid';
 import type { Box, Point } from '../../../base/plane';
+import { creaseAngle } from '../../ifc/geometry/cuts/crease';
 import { chainLoops, triCut } from '../../plan/cut/plane-cut';
 import { oriented } from '../../plan/cut/storey-cut';
 import { categoryOfClass, cutPriority, resolvingCuts, type CutElement, type PriorityTable } from './cut-priority';
@@ -179,7 +180,7 @@ export function* projecting(elements: Iterable<ElementTris>, request: ViewReques
       const surface = fabric ? surfaceOf(surfaces, `${fabric} ${color}`) : 0;
       for (; at < end; at += 9) coverWithin(image, tris, at, first, last, key, surface);
     }
-    addEdges(edgesOf(tris), key, !!fabric);
+    addEdges(edgesOf(tris, creaseAngle(cls)), key, !!fabric);
     for (const [p, q] of marks?.get(key) ?? []) addEdges({ ends: [...toView([...p, ...q])], looks: [RIM] }, key, false);
     yield;
   }

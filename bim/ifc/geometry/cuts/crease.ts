@@ -7,6 +7,29 @@ import type { Welded } from './welded';
 
 /// Circles have twelve segments or more, so their neighbouring faces meet at 30 degrees at most.
 const ROUND = Math.cos((31 * Math.PI) / 180);
+
+/// The angle in degrees from which two faces of an element have an edge between them. The planes of a roof meet at far
+/// less than the sides of a round column do: those of a hip at a pitch of 15° at 21°. Arched ones have narrow bands.
+export const creaseAngle = (className: string | undefined): number => (className?.toUpperCase() === 'IFCROOF' ? 9 : 30);
+
+const MOST = 20_000; // triangles, beyond which a roof is tiles rather than planes
+
+/// The same triangles with normals that keep the planes of a roof flat.
+export function creasedRoof(mesh: Mesh): Mesh {
+  const { pos, idx } = mesh;
+  if (idx.length > MOST * 3) return mesh;
+  const places = new Map<string, number>();
+  const points: number[] = [];
+  const place = (vertex: number): number => {
+    const at = pos.subarray(vertex * 3, vertex * 3 + 3);
+    const key = at.map((value) => Math.round(value * 1e4)).join();
+    const known = places.get(key);
+    if (known !== undefined) return known;
+    places.set(key, points.length / 3);
+    return points.push(...at) / 3 - 1;
+  };
+  return creased({ idx: idx.map(place), pos: Float64Array.from(points) }, Math.cos((creaseAngle('IFCROOF') * Math.PI) / 180));
+}
 const FLAT = 1 - 1e-9;
 
 let faceNormals = new Float64Array(3 * 64);
@@ -14,7 +37,7 @@ let nextCorner = new Int32Array(3 * 64);
 let cornerVertex = new Int32Array(3 * 64);
 let firstCorner = new Int32Array(64);
 
-export function creased({ pos, idx }: Welded): Mesh {
+export function creased({ pos, idx }: Welded, round = ROUND): Mesh {
   const vertices = pos.length / 3;
   const corners = idx.length;
   if (faceNormals.length < corners) {
@@ -43,7 +66,7 @@ export function creased({ pos, idx }: Welded): Mesh {
         if (cornerVertex[e] >= 0) continue;
         const h = e - (e % 3);
         const likeness = n[f] * n[h] + n[f + 1] * n[h + 1] + n[f + 2] * n[h + 2];
-        if (likeness < ROUND && e !== c) continue;
+        if (likeness < round && e !== c) continue;
         if (likeness < FLAT) flat = false;
         cornerVertex[e] = at;
       }
