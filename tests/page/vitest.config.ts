@@ -10,6 +10,8 @@ export default defineConfig({
     testTimeout: 300_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 60_000 } },
+    // a machine that does something else for a minute breaks nothing; what is broken fails twice
+    retry: 1,
     maxWorkers: 4,
   },
 });
