@@ -80,7 +80,7 @@ async function leave(page: Page, at: Spot, ahead: Spot): Promise<void> {
   await page.getByText('The camera is off.').waitFor();
 }
 
-/// Chooses two corners of the terrace in the 3D view, each missed by a little, and gives them.
+/// Chooses two corners of the terrace in the 3D view, each a little missed, and gives them.
 async function choose(page: Page): Promise<number[][]> {
   const corners = await page.evaluate(() => {
     const { viewer } = halvynApp.ST;
@@ -90,7 +90,10 @@ async function choose(page: Page): Promise<number[][]> {
     return [min, max].map(([x]) => ({ at: [x, max[1], max[2]], on: viewer.project([x, max[1], max[2]])! }));
   });
   const [left, right] = corners.map(({ on }) => on);
-  await page.mouse.click(left.x + 3, left.y);
+  // with a finger, beside the terrace
+  const finger = await page.context().newCDPSession(page);
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: left.x - 6, y: left.y + 2 }] });
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   await page.mouse.click(right.x, right.y - 3);
   return corners.map(({ at }) => at);
 }

@@ -19,6 +19,8 @@ declare module '../../core/state' {
 }
 
 const KEY = 'halvyn.ar';
+const FINGER = 12; // px
+const ROUND = [[0, 0], ...Array.from({ length: 8 }, (_, i) => [Math.cos((i * Math.PI) / 4), Math.sin((i * Math.PI) / 4)])];
 const MODELS = 30; // whose points are kept
 
 interface Stored {
@@ -68,9 +70,20 @@ export function mountRoomView(app: Pick<HalvynContext, 'ST' | 't' | 'status' | '
     ST.workspace?.refresh();
   }
 
-  function pick(x: number, y: number): void {
+  /// The corner nearest to a tap. A finger covers what it aims at, so it is looked for round it, too.
+  function pointAt(x: number, y: number, touch: boolean) {
+    const places = touch ? ROUND.map(([dx, dy]) => [x + dx * FINGER, y + dy * FINGER]) : [[x, y]];
+    const found = places.flatMap(([px, py]) => viewer.measureAt(px, py) ?? []);
+    const away = (point: readonly number[]) => {
+      const at = viewer.project(point);
+      return at ? Math.hypot(at.x - x, at.y - y) : Infinity;
+    };
+    return found.filter(({ snap }) => snap === 'vertex').sort((a, b) => away(a.point) - away(b.point))[0] ?? found[0];
+  }
+
+  function pick(x: number, y: number, event: PointerEvent): void {
     const entry = app.cur();
-    const found = viewer.measureAt(x, y);
+    const found = pointAt(x, y, event.pointerType === 'touch');
     if (!entry || !found) return;
     const at = new Vector3().fromArray(found.point).applyMatrix4(upOf(entry));
     const name = t(`ar.where.${found.snap}`, { name: found.key === null ? '' : app.nameOf(found.key) });
