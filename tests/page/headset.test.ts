@@ -82,7 +82,8 @@ test('a person stands in the model with a headset, goes elsewhere, measures, cut
   // on the ground under the camera, then five metres ahead
   const start = await rig();
   expect(start).toMatchObject({ at: { x: before[0], z: before[2] }, scale: 1 });
-  await pull({ room: [0, 0, -5] });
+  await trigger(1, { room: [0, 9, -5] }); // a sweep from the sky down to the place
+  await trigger(0, { room: [0, 0, -5] });
   const ahead = await rig();
   expect(Math.hypot(ahead.at.x - start.at.x, ahead.at.z - start.at.z)).toBeCloseTo(5, 1);
 

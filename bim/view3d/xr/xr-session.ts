@@ -300,8 +300,9 @@ export async function startXR(viewer: Viewer3D, { t, format, addIssue, presence,
     };
     const pressed = () => {
       const aimed = aim(hand);
-      hand.button = aimed && 'menu' in aimed ? aimed.menu : null;
-      hand.aiming = mode === 'teleport' && !!aimed && !('menu' in aimed);
+      const onMenu = !!aimed && 'menu' in aimed;
+      hand.button = onMenu ? aimed.menu : null;
+      hand.aiming = mode === 'teleport' && !onMenu; // where it points when the trigger is let go
     };
     const released = () => {
       const { button } = hand;
