@@ -5,6 +5,7 @@ import type { Level } from '../../model/levels';
 import { partsOf } from '../../write/elements';
 import { kept, shapeLines } from '../../write/kept';
 import type { ModelWriter } from '../../write/writer';
+import { RANGE_DEFAULTS } from './plan-settings';
 
 const WALLS = ['IFCWALL', 'IFCWALLSTANDARDCASE', 'IFCWALLELEMENTEDCASE', 'IFCCURTAINWALL'];
 const OVER = 100; // mm
@@ -22,7 +23,8 @@ export function roofCuts(w: ModelWriter, levels: readonly Pick<Level, 'id' | 'el
     levels.flatMap(({ id, elevation }): [number, number][] => {
       const here = walled.has(id) ? [] : roofs.filter((roof) => storeyOf.get(roof) === id);
       const top = Math.max(...here.flatMap((roof) => [roof, ...partsOf(w, roof)]).map((each) => topOf(w, each))) - elevation;
-      return Number.isFinite(top) ? [[id, Math.ceil((top + OVER) / OVER) * OVER]] : [];
+      const cut = Math.ceil((top + OVER) / OVER) * OVER;
+      return cut > RANGE_DEFAULTS.cut ? [[id, cut]] : []; // a low one lies under the usual cut
     }),
   );
 }
