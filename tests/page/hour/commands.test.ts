@@ -68,12 +68,16 @@ test('each look of the 3D view is another picture', async () => {
   const { page } = await start({ path: '?sample=house' });
   const view = page.locator('canvas:visible').last();
   await view.waitFor();
-  await page.waitForTimeout(1000);
-  let last = await view.screenshot();
+  /// The picture once nothing in it changes any more.
+  const settled = async () => {
+    let picture = await view.screenshot();
+    await expect.poll(async () => picture.equals((picture = await view.screenshot())), { interval: 300 }).toBe(true);
+    return picture;
+  };
+  let last = await settled();
   for (const look of looks) {
     await page.evaluate((id) => halvynApp.commands.execute(id), look);
     await expect.poll(async () => (await view.screenshot()).equals(last), { message: look }).toBe(false);
-    await page.waitForTimeout(500); // until it has settled
-    last = await view.screenshot();
+    last = await settled();
   }
 });
