@@ -27,7 +27,7 @@ import { isStarter } from './starters';
 
 type Made = Operation<OpResult & { made: Map<string, number> }>;
 
-const newKey = (w: ModelWriter): string => `fam-${String(val(w.guid()))}`;
+export const newKey = (w: ModelWriter): string => `fam-${String(val(w.guid()))}`;
 const recipeOf = (w: ModelWriter, key: string): FamilyRecipe => familyFor(w, key) ?? refuse('fam.err.nofamily', { name: key });
 const groupOf = (w: ModelWriter, key: string): FamilyGroup & { fam: FamilyRecipe } => {
   const group = familyGroups(w).get(key);

@@ -204,6 +204,7 @@ export const CATEGORIES: readonly FamilyCategory[] = [
   { key: 'sanitary', kind: 'fixture', hosting: 'face', prefer: 'floor', ifc: ['IfcSanitaryTerminal'] },
   { key: 'light', kind: 'fixture', hosting: 'face', prefer: 'ceiling', height: 2500, ifc: ['IfcLightFixture'] },
   { key: 'appliance', kind: 'fixture', hosting: 'face', prefer: 'floor', ifc: ['IfcElectricAppliance'] },
+  { key: 'stair', kind: 'generic', hosting: 'level', ifc: ['IfcStair'] },
   { key: 'generic', kind: 'generic', hosting: 'face', prefer: 'floor', ifc: ['IfcBuildingElementProxy'] },
 ];
 

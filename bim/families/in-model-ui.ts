@@ -9,6 +9,7 @@ import { familyGrips } from './grips';
 import { gripsIn3D } from './grips-3d-ui';
 import { openingEntry } from './placing-ui';
 import { familySection } from './properties-ui';
+import './stair-wells';
 import { familySymbols } from './symbols-in-plan';
 
 export function joinModel(app: HalvynContext, kit: () => DrawKit, edit: (key: string, size?: string) => void): (picked: Picked) => SectionContent | null {

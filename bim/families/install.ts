@@ -8,6 +8,7 @@ import { watchSight } from '../core/watch-sight';
 import type { FamiliesPanel } from './families-ui';
 import { itemKinds, type ItemKind } from '../library/item-kinds';
 import { otherCards } from '../library/other-cards';
+import { asFamily } from '../stairs/stair-sketch';
 import { FAMILY_OBJECT_TYPE } from './mark';
 import './families.css';
 
@@ -50,6 +51,7 @@ export function install(app: HalvynContext): Dispose {
 
   const cards: (typeof otherCards)[number] = (...given) => import('./library-cards-ui').then(({ wallCards }) => wallCards(...given));
   otherCards.push(cards);
+  asFamily.place = async (stair) => (await import('./stair-family-ui')).placeStairFamily(kit(), stair);
   const kinds: ItemKind[] = [
     { fits: ({ kind, type }) => kind === 'type' && Array.isArray((type?.recipe as { layers?: unknown } | undefined)?.layers), label: 'typepack.item.add', take: async (_, __, item) => (await import('./type-pack-ui')).addTypeItem(app, kit, item) },
     { fits: ({ kind }) => kind === 'family', label: 'fam.item.add', take: async (_, __, item) => (await import('./families-ui')).addFamilyItem(app, kit, item) },
@@ -62,6 +64,7 @@ export function install(app: HalvynContext): Dispose {
   follow();
   return dispose(
     () => void otherCards.splice(otherCards.indexOf(cards), 1),
+    () => void (asFamily.place = null),
     () => void itemKinds.splice(itemKinds.indexOf(kinds[0]), kinds.length),
     watchSight(element, () => void panel().then((made) => made.refresh())),
     app.palettes.add({ id: 'families', label: 'fam.title', icon: familyIcon, side: 'right', with: 'panel', element, actions: [actions] }),

@@ -6,7 +6,7 @@ import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { createOptions, fieldsOf } from '../plan/tools/options-ui';
 import { createPen, lineKeys } from '../plan/tools/pen-ui';
 import { stairLayout } from './stair-layout';
-import { stairAlong, strokeCorners } from './stair-sketch';
+import { asFamily, stairAlong, strokeCorners } from './stair-sketch';
 import { BUILT, RAILINGS, showStair } from './stair-tool-ui';
 import { placeStair, STAIR_DEFAULTS, stairHeight, type StairSpec } from './stairs';
 
@@ -17,12 +17,13 @@ const STEADY = 5; // degrees to which a stroke by hand is brought
 
 export function stairSketchTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();
-  const settings = { ...STAIR_DEFAULTS };
+  const settings = { ...STAIR_DEFAULTS, as: 'stair' };
   let stroke: Point[] | null = null;
   const mine = () => kit().S.tool === TOOL;
   const options = createOptions(kit, () => {
     const { choice, length } = fieldsOf(settings);
     return [
+      ...(asFamily.place ? [choice('as', t('stair.sketch.as'), ['stair', 'family'].map((each) => [each, t(`stair.sketch.as.${each}`)]))] : []),
       length('width', t('struct.width'), 500), length('riserMax', t('stair.riser'), 50), length('tread', t('stair.tread'), 100),
       choice('built', t('stair.built'), BUILT.filter((each) => each !== 'steel').map((each) => [each, t(`stair.built.${each}`)])),
       choice('railings', t('stair.railings'), RAILINGS.map((each) => [each, t(`stair.railings.${each}`)])),
@@ -31,7 +32,8 @@ export function stairSketchTool(kit: () => DrawKit): DrawExtension {
   const specOf = (line: readonly Point[], byHand: boolean): StairSpec | { error: string } => {
     const along = stairAlong(line, settings);
     if ('error' in along) return along;
-    return { ...settings, ...along, ...(byHand && { angle: Math.round(along.angle / STEADY) * STEADY }) };
+    const { as: _, ...own } = settings;
+    return { ...own, ...along, ...(byHand && { angle: Math.round(along.angle / STEADY) * STEADY }) };
   };
   const layoutOf = (spec: StairSpec | { error: string }) => ('error' in spec ? spec : stairLayout(spec, stairHeight(spec, kit().S.level, kit().S.data?.levels ?? []).height));
   const clear = () => {
@@ -47,6 +49,7 @@ export function stairSketchTool(kit: () => DrawKit): DrawExtension {
     const spec = specOf(line, byHand);
     const layout = layoutOf(spec);
     if ('error' in layout) status(t(layout.error), true);
+    else if (level && settings.as === 'family' && asFamily.place) void asFamily.place({ ...(spec as StairSpec), height: layout.height }).then((done) => done && clear());
     else if (level && commit(placeStair({ storey: level.guid, ...(spec as StairSpec) }), { label: t('res.stair'), verb: t('model.verb.drew') })) clear();
   };
   const pen = createPen(kit, (p) => {

@@ -3,6 +3,14 @@
 import { angleOf, cross, distance, dot, segmentDistance, sub, unit, type Point } from '../../base/plane';
 import type { StairShape } from './stair-layout';
 
+/// A sketched stair with all that a family of it needs.
+export interface SketchedStair extends Pick<StairShape, 'kind' | 'turn' | 'width' | 'riserMax' | 'tread' | 'split' | 'gap' | 'start' | 'angle' | 'built' | 'railings' | 'railHeight'> {
+  height: number; // mm
+}
+
+/// Families say here how a sketched stair becomes one of them. It tells whether it was placed.
+export const asFamily: { place: ((stair: SketchedStair) => Promise<boolean>) | null } = { place: null };
+
 const STRAIGHT = 0.85; // cosine, from which two legs are one
 const MOST_LEGS = 3;
 

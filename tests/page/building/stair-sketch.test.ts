@@ -30,3 +30,22 @@ test('stairs are sketched', async () => {
   await press('Escape');
   await look('sketch-done');
 });
+
+test('a sketched stair becomes a family, whose height makes its steps', async () => {
+  const { page, click, press, see } = await site();
+  await see({ x0: -1000, y0: -1000, x1: 9000, y1: 7000 });
+  await page.evaluate(() => void halvynApp.commands.execute('stair.sketch'));
+  await page.getByLabel('Make it').selectOption('family');
+  for (const [x, y] of [[0, 0], [2390, 0], [2390, 3000]] as const) await click(x, y);
+  await press('Enter');
+  const stairs = () => page.evaluate(() => {
+    const w = halvynApp.ST.modelUi!.kit.writer();
+    return w.index.ofType('IFCSTAIR').map((id) => w.read.str(w.read.a(id, 'Name')));
+  });
+  await expect.poll(stairs).toEqual(['Stair 1']);
+  await press('Escape');
+  const height = page.getByLabel('Height', { exact: true });
+  await height.fill('3600');
+  await height.press('Enter');
+  await expect.poll(() => page.getByLabel('Size', { exact: true }).locator('option:checked').textContent()).toContain('3600');
+});
