@@ -1,5 +1,6 @@
 /// Furniture that is picked in a plan is dragged to another place, and turned by the grip beside it. It goes to walls and
-/// joins its neighbours as it does when it is placed; with Alt held it stays at the pointer.
+/// joins its neighbours as it does when it is placed; with Alt held it stays at the pointer. Joined pieces part when one
+/// is dragged, and go together by the grip beside it.
 
 import { distance, type Point } from '../../base/plane';
 import type { HalvynContext } from '../core/state';
@@ -13,14 +14,14 @@ import { bodyBox, type LibraryItem } from '../write/library-item';
 import type { Operation, OpResult } from '../write/operation';
 import { PSETS, turnOf } from '../write/placer';
 import { together } from '../write/together';
-import { joinOp, readBlocks, spotOf, type BlockPull } from './blocks';
+import { joinOp, readBlocks, spotOf, type BlockPull, type Blocks } from './blocks';
 import { MODELS, modelName } from './furniture';
 import { rowOf, type Connector, type Spot } from './joins';
 import { neighbours } from './neighbours-ui';
 import { invertPoint } from './plan-axes';
 
 const GRIP = 9; // px
-const AWAY = 26; // px of the turning grip from what it turns
+const AWAY = 26; // px of the grips from what they turn or move
 const STEP = 15; // degrees
 const LEAST = 0.5; // mm
 const MOST = 200; // elements dragged at once
@@ -30,10 +31,24 @@ interface Loose {
   name: string;
   middle: Point;
   grip: Point;
-  /// Of a single placed item, which finds a place of its own.
-  placed: { guid: string; item: LibraryItem; connectors: readonly Connector[]; walls: boolean } | null;
+  /// A single placed item, or a row of joined ones, which find a place of their own.
+  placed: Placed[];
   at: Spot; // of the first, in the plan
+  rowGrip: Point | null; // of one that is joined to others
 }
+
+interface Placed {
+  guid: string;
+  row: readonly string[];
+  item: LibraryItem;
+  connectors: readonly Connector[]; // free ones
+  walls: boolean;
+  at: Spot;
+}
+
+/// What pulls one of the items that move.
+type Joining = BlockPull & { item: string };
+type Placement = ReturnType<ReturnType<DrawKit['writer']>['placements']>[number];
 
 /// What hangs on a wall keeps to walls. Those who know such things answer "seatFor".
 interface Seat {
@@ -45,7 +60,7 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
   const picks = createPicks(kit);
   const stand = neighbours(kit);
   let known: { of: string; scene: unknown; found: Loose | null } = { of: '', scene: null, found: null };
-  let drag: { on: Loose; turns: boolean; from: Point; motion: Motion | null; pull: BlockPull | null; seat?: Seat | null } | null = null;
+  let drag: { on: Loose; turns: boolean; from: Point; motion: Motion | null; pull: Joining | null; seat?: Seat | null } | null = null;
 
   const picked = (): Loose | null => {
     const { S, pv, selectedKeys, writer } = kit();
@@ -66,18 +81,26 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     if (!boxes.length) return null;
     const [x0, y0, x1, y1] = [Math.min(...boxes.map((box) => box.x0)), Math.min(...boxes.map((box) => box.y0)), Math.max(...boxes.map((box) => box.x1)), Math.max(...boxes.map((box) => box.y1))];
     const middle: Point = [(x0 + x1) / 2, (y0 + y1) / 2];
-    const spot = spotOf(w, ids[0]);
     const name = w.read.str(w.read.a(ids[0], 'Name')) ?? '';
+    const guids = ids.flatMap((id) => w.guidOf(id) ?? []);
+    const at = (id: number): Spot => {
+      const spot = spotOf(w, id);
+      return { ...invertPoint(matrix, spot.x, spot.y), rot: spot.rot - turnOf(matrix) };
+    };
+    const blocks = readBlocks(w, S.level ?? undefined);
+    const placements = new Map(w.placements().map((each) => [each.id, each]));
+    const row = rowOf(blocks.joins, guids[0]);
+    const isRow = guids.length === 1 || (row.length === guids.length && guids.every((guid) => row.includes(guid)));
     return {
-      name, middle,
-      guids: ids.flatMap((id) => w.guidOf(id) ?? []),
+      name, middle, guids,
       grip: [x1 + pv.pxToMm(AWAY), y1 + pv.pxToMm(AWAY)],
-      placed: ids.length === 1 && PSETS.placement in w.psetsOf(ids[0]) ? placedItem(w, ids[0]) : null,
-      at: { ...invertPoint(matrix, spot.x, spot.y), rot: spot.rot - turnOf(matrix) },
+      placed: isRow && ids.every((id) => placements.has(id)) ? ids.map((id) => ({ ...placedItem(placements.get(id)!, guids, blocks), at: at(id) })) : [],
+      at: at(ids[0]),
+      rowGrip: guids.length === 1 && row.length > 1 ? [x0 - pv.pxToMm(AWAY), y1 + pv.pxToMm(AWAY)] : null,
     };
   };
 
-  const moving = (p: Point, event: MouseEvent): { motion: Motion; pull: BlockPull | null; seat?: Seat | null } => {
+  const moving = (p: Point, event: MouseEvent): { motion: Motion; pull: Joining | null; seat?: Seat | null } => {
     const { on, turns, from } = drag!;
     const { at, middle, placed } = on;
     if (turns) {
@@ -90,18 +113,32 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
     const [dx, dy] = [p[0] - from[0], p[1] - from[1]].map((value) => Math.round(value / round) * round);
     const seat = on.guids.length === 1 ? (kit().ask('seatFor', on.guids[0], [at.x + dx, at.y + dy]) as Seat | null | undefined) : null;
     if (seat) return { motion: pasteMove([at.x, at.y], [seat.at.x, seat.at.y], seat.at.rot - at.rot), pull: null, seat };
-    if (!placed || event.altKey) return { motion: shift(dx, dy), pull: null };
-    const { at: to, pull } = stand(placed, { ...at, x: at.x + dx, y: at.y + dy });
-    return { motion: pasteMove([at.x, at.y], [to.x, to.y], to.rot - at.rot), pull };
+    if (!placed.length || event.altKey) return { motion: shift(dx, dy), pull: null };
+    // of a row, the nearest thing to join counts, else the nearest wall
+    const found = placed.map((each) => {
+      const free = { ...each.at, x: each.at.x + dx, y: each.at.y + dy };
+      const { at: to, pull } = stand(each, free);
+      return { each, to, pull: pull && { ...pull, item: each.guid }, off: distance([to.x, to.y], [free.x, free.y]) };
+    });
+    const nearest = (list: typeof found) => list.reduce<(typeof found)[number] | null>((best, one) => (best && best.off <= one.off ? best : one), null);
+    const best = nearest(found.filter(({ pull }) => pull)) ?? nearest(found.filter(({ off }) => off > LEAST)) ?? found[0];
+    const { each, to, pull } = best;
+    return { motion: pasteMove([each.at.x, each.at.y], [to.x, to.y], to.rot - each.at.rot), pull };
   };
 
   return {
     tools: [],
     rclick: (key) => (readBlocks(kit().writer()).joins.some(({ a, b }) => [a.item, b.item].includes(kit().writer().guidOf(key - kit().kb) ?? '')) ? ['library.row'] : []),
     down(p, event) {
-      const on = picked();
+      let on = picked();
       if (!on || event.shiftKey || event.ctrlKey || event.metaKey || kit().ask('gripAt', p)) return false;
       const { pv, selectedKeys } = kit();
+      if (on.rowGrip && distance(p, on.rowGrip) <= pv.pxToMm(GRIP)) {
+        app.select(joinedKeys(kit()));
+        on = picked();
+        if (on) drag = { on, turns: false, from: p, motion: null, pull: null };
+        return !!on;
+      }
       const turns = distance(p, on.grip) <= pv.pxToMm(GRIP);
       if (!turns && !selectedKeys().includes(pv.hit(event.clientX, event.clientY) as number)) return false;
       drag = { on, turns, from: p, motion: null, pull: null };
@@ -126,7 +163,7 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
       const to = motion?.pt([x, y]);
       if (!motion || !to || (distance(to, [x, y]) < LEAST && Math.abs(motion.ang(0)) < 1e-6)) return;
       const move = seat?.move ?? xformElements(on.guids, motion, { plan: level?.guid });
-      const done = commit(pull ? together([move, joinOp([{ a: { item: on.guids[0], connector: pull.connector }, b: pull.to }])]) : move, { label: on.name, verb: t('model.verb.moved'), select: selectedKeys() });
+      const done = commit(pull ? together([move, joinOp([{ a: { item: pull.item, connector: pull.connector }, b: pull.to }])]) : move, { label: on.name, verb: t('model.verb.moved'), select: selectedKeys() });
       if (done && pull) app.status(t('library.moved.joined', { name: on.name, to: pull.targetName }), false, true);
     },
     overlay(overlay) {
@@ -141,20 +178,24 @@ export function draggedFurniture(app: HalvynContext, kit: () => DrawKit): DrawEx
       const on = picked();
       if (!on) return;
       const { S, pv, t } = kit();
-      const hot = !!S.last && distance(S.last, on.grip) <= pv.pxToMm(GRIP);
-      overlay.grips.push({ p: on.grip, kind: 'end', hot });
-      if (hot) overlay.hud = { p: on.grip, text: t('library.turn') };
+      for (const [grip, key] of [[on.grip, 'library.turn'], [on.rowGrip, 'library.row.move']] as const) {
+        if (!grip) continue;
+        const hot = !!S.last && distance(S.last, grip) <= pv.pxToMm(GRIP);
+        overlay.grips.push({ p: grip, kind: grip === on.grip ? 'end' : 'side', hot });
+        if (hot) overlay.hud = { p: grip, text: t(key) };
+      }
     },
   };
 
-  function placedItem(w: ReturnType<DrawKit['writer']>, id: number): Loose['placed'] {
-    const guid = w.guidOf(id)!;
-    const { name, equipment } = w.placements().find((each) => each.id === id)!;
-    const [width, depth] = [Number(equipment.Width), Number(equipment.Depth)].map((value) => value * w.unitMm || 0);
+  function placedItem({ guid, name, equipment }: Placement, row: readonly string[], { items, joins }: Blocks): Omit<Placed, 'at'> {
+    const { unitMm } = kit().writer();
+    const [width, depth] = [Number(equipment.Width), Number(equipment.Depth)].map((value) => value * unitMm || 0);
     const model = MODELS.find((each) => modelName(each) === name);
     const item = { body: { type: 'box', x: -width / 2, y: -depth, w: width, d: depth, h: 1 }, plan: { layers: [], entities: [] } } as unknown as LibraryItem;
-    const block = readBlocks(w).items.find((each) => each.item === guid);
-    return { guid, item, connectors: block?.connectors ?? [], walls: !!model && !model.free && !model.ceiling && !!bodyBox(item.body) && width > 0 };
+    const block = items.find((each) => each.item === guid);
+    // what holds the row together joins nothing else
+    const held = new Set(row.length > 1 ? joins.flatMap(({ a, b }) => [a, b].flatMap((end) => (end.item === guid ? end.connector : []))) : []);
+    return { guid, row, item, connectors: block?.connectors.filter(({ name: own }) => !held.has(own)) ?? [], walls: !!model && !model.free && !model.ceiling && !!bodyBox(item.body) && width > 0 };
   }
 }
 

@@ -42,6 +42,7 @@ export default texts({
   'library.placed.joined': '{name} placed as number {no}, joined to {to}.',
   'library.turn': 'Drag to turn',
   'library.row': 'Select what is joined',
+  'library.row.move': 'Move all that is joined',
   'library.row.why': 'Nothing is joined to it.',
   'library.moved.joined': '{name} is joined to {to}.',
   'library.item': 'Library item',

@@ -25,30 +25,34 @@ export interface Mover {
   item: LibraryItem;
   connectors: readonly Connector[];
   guid?: string; // of one that stands already
+  row?: readonly string[]; // what moves with it, itself included
   walls: boolean; // it goes to them
 }
 
 /// Finds the spot in the plan shown. What it reads of a storey it keeps until the model changes.
 export function neighbours(kit: () => DrawKit): (mover: Mover, at: Spot) => { at: Spot; pull: BlockPull | null } {
   let known: Around | null = null;
-  const around = (except: string | undefined): Around => {
+  const around = (except: readonly string[]): Around => {
     const { S, writer, storeyMatrix } = kit();
     const w = writer();
-    const of = `${S.level} ${w.file.version} ${S.outlines.size} ${except}`;
+    const of = `${S.level} ${w.file.version} ${S.outlines.size} ${except.join()}`;
     if (known?.of === of) return known;
     const matrix = storeyMatrix(S.level);
-    const placed = matrix ? w.placements().filter(({ storey, guid }) => storey === S.level && guid !== except) : [];
+    const placed = matrix ? w.placements().filter(({ storey, guid }) => storey === S.level && !except.includes(guid)) : [];
     const beside = placed.flatMap(({ x, y, rot, equipment }) => {
       const [width, depth] = [Number(equipment.Width), Number(equipment.Depth)].map((value) => value * w.unitMm);
       return width > 0 && depth > 0 ? sidesOf({ ...invertPoint(matrix!, x, y), rot: rot - turnOf(matrix!) }, width, depth) : [];
     });
-    return (known = { of, walls: facesOf(S.outlines.values()), beside, blocks: readBlocks(w, S.level) });
+    const { items, joins } = readBlocks(w, S.level);
+    const moves = (guid: string) => except.length > 1 && except.includes(guid);
+    const blocks = { items: items.filter(({ item }) => !moves(item)), joins: joins.filter(({ a, b }) => !moves(a.item) && !moves(b.item)) };
+    return (known = { of, walls: facesOf(S.outlines.values()), beside, blocks });
   };
 
-  return ({ item, connectors, guid, walls }, at) => {
+  return ({ item, connectors, guid, row = guid ? [guid] : [], walls }, at) => {
     const { S, storeyMatrix, pv } = kit();
     const matrix = storeyMatrix(S.level);
-    const here = around(guid);
+    const here = around(row);
     const fit = walls ? againstWall([at.x, at.y], item, here.walls, here.beside) : null;
     const own: Spot = fit ? { x: fit.p[0], y: fit.p[1], rot: fit.turn } : at;
     if (!matrix || !connectors.length || !here.blocks.items.length) return { at: own, pull: null };

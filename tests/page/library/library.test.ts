@@ -86,6 +86,16 @@ test('furniture is placed against a wall, numbered, swapped and listed', async (
   await press('Control+z');
   await expect.poll(desks).toEqual([first, second]);
 
+  // by the grip beside it, the whole row goes, and joins what it comes to
+  const past = await page.evaluate(() => halvynApp.ST.modelUi!.kit.pv.pxToMm(26));
+  await drag([second[0] - 800 - past, second[1] + past], [-100, -1500]);
+  const way = async () => (await desks()).map(([x, y], i) => [x - [first, second][i][0], y - [first, second][i][1]]);
+  await expect.poll(async () => (await way())[0][1]).toBeLessThan(-1000);
+  const [one, two] = await way();
+  expect(two).toEqual(one);
+  await press('Control+z');
+  await expect.poll(desks).toEqual([first, second]);
+
   // dragged out of the list, it stands where it is let go
   await showPanel(page, 'Library');
   const sofa = (await item('Sofa').boundingBox())!;
