@@ -80,3 +80,26 @@ test('slices pause, and end without an answer when nobody waits any more', async
   expect(pauses).toBe(3);
   expect(await batchEdgesAsync(batch, 30, { sliceMs: 0, yieldFn: pause, alive: () => pauses < 5 })).toBeUndefined();
 });
+
+test('the edges of large ground are the same after a change as if they were found anew', () => {
+  const SIDE = 130;
+  /// Ground in tiles; one part has steps as high as given.
+  const ground = (step: number, dense = false) => {
+    const height = (x: number, z: number) => (x > 40 && x < 52 && z > 60 && z < 70 ? step * (x % 2) : 0);
+    const square = (x: number, z: number, s: number) => {
+      const [a, b, c, d] = [[x, z], [x + s, z], [x + s, z + s], [x, z + s]].map(([u, w]) => [u, height(Math.round(u), Math.round(w)), w]);
+      return [[...a, ...c, ...b], [...a, ...d, ...c]];
+    };
+    return Array.from({ length: SIDE * SIDE }, (_, i) => [i % SIDE, Math.floor(i / SIDE)]).flatMap(([x, z]) =>
+      dense && x === 45 && z === 90 ? [[0, 0], [0.5, 0], [0, 0.5], [0.5, 0.5]].flatMap(([u, w]) => square(x + u, z + w, 0.5)) : square(x, z, 1));
+  };
+  const told = (triangles: number[][], angle = 30) => {
+    const { positions, sn } = batchEdges(batchOf([triangles]), angle);
+    return [sn[0], ...Array.from({ length: positions.length / 6 }, (_, i) => [[...positions.subarray(i * 6, i * 6 + 3)], [...positions.subarray(i * 6 + 3, i * 6 + 6)]].map(String).sort().join(' ')).sort()];
+  };
+  const states = [ground(0), ground(2), ground(2, true), ground(0.1), ground(3)];
+  const followed = states.map((each) => told(each));
+  const anew = states.map((each, i) => told(each, 30 + (i + 1) / 1e6)); // another angle is another question
+  expect(followed).toEqual(anew);
+  expect(new Set(followed.map(([count]) => count)).size).toBeGreaterThan(2);
+});

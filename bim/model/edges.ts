@@ -70,13 +70,24 @@ export function joinEdges(list: readonly BatchEdges[]): BatchEdges {
 
 const CELL = 1 / 8192; // m: corners this close are one
 const THIN = 5e-5; // m: the normal of a lower triangle is rounding noise
-const REST = 3 * 4096; // corners or edges between two rests
+const REST = 4096; // triangles or edges between two rests
+const LARGE = 20_000; // triangles of an element that is remembered
 const NONE = 0xffffffff;
 
 // an edge is open until a second face meets it, and once creased it stays so
 const OPEN = 0;
 const FLAT = 1;
 const CREASED = 2;
+
+/// The large element that was looked at last.
+interface Remembered {
+  key: number;
+  flat: number;
+  prints: Uint32Array; // of each triangle: others have others
+  positions: Float32Array; // of its edges
+  faces: number[]; // the first triangle of each edge
+}
+let last: Remembered | undefined;
 
 class EdgeFinder {
   private readonly out = new Grow<Float32Array>((length) => new Float32Array(length));
@@ -92,16 +103,28 @@ class EdgeFinder {
 
   /// It can rest now and then, as the ground of a large site has millions of triangles.
   *add(run: number): Generator<void> {
-    const { positions, indices, elems } = this.batch;
-    const degrees = typeof this.angle === 'number' ? this.angle : this.angle(elems.ids[run]);
+    const { ids, t0, tn } = this.batch.elems;
+    const degrees = typeof this.angle === 'number' ? this.angle : this.angle(ids[run]);
     // rounding must not turn the sides of a twelve-sided column into edges
     this.flat = Math.cos((degrees * Math.PI) / 180) - 1e-4;
-    const first = elems.t0[run] * 3;
-    const end = first + elems.tn[run] * 3;
     const before = this.out.n;
-    const work = room(elems.tn[run] * 3);
-    for (let at = first; at < end; at += 3) {
-      if ((at - first) % REST === 0 && at > first) yield;
+    if (tn[run] < LARGE) yield* this.find(t0[run], tn[run]);
+    else yield* this.findLarge(ids[run], t0[run], tn[run]);
+    yield;
+    if (this.out.n === before) return;
+    this.ids.push(ids[run]);
+    this.s0.push(before / 6);
+    this.sn.push((this.out.n - before) / 6);
+  }
+
+  /// Puts out the edges of triangles that follow each other, or of those that are listed. `here` leaves out those of
+  /// which an end lies elsewhere. `faces` takes the first triangle of each.
+  private *find(first: number, count: number, list?: readonly number[], here?: (vertex: number) => boolean, faces?: number[]): Generator<void> {
+    const { positions, indices } = this.batch;
+    const work = room(count * 3);
+    for (let i = 0; i < count; i++) {
+      if (i % REST === 0 && i) yield;
+      const at = (list ? list[i] : first + i) * 3;
       const a = corner(work, positions, indices[at]);
       const b = corner(work, positions, indices[at + 1]);
       const c = corner(work, positions, indices[at + 2]);
@@ -111,28 +134,75 @@ class EdgeFinder {
       // a thin one lies in the surface that the geometry made it for
       const thin = area < THIN * longestSide(positions, indices[at] * 3, indices[at + 1] * 3, indices[at + 2] * 3);
       if (thin) for (let axis = 0; axis < 3; axis++) normal[axis] = this.batch.normals[indices[at] * 3 + axis];
-      this.meet(work, a, b, thin);
-      this.meet(work, b, c, thin);
-      this.meet(work, c, a, thin);
+      this.meet(work, a, b, thin, at / 3);
+      this.meet(work, b, c, thin, at / 3);
+      this.meet(work, c, a, thin, at / 3);
     }
     for (let edge = 0; edge < work.edges; edge++) {
       if (edge % REST === 0 && edge) yield;
       if (work.state[edge] === FLAT) continue;
+      const [from, to] = [work.vertex[work.from[edge]], work.vertex[work.to[edge]]];
+      if (here && !(here(from) && here(to))) continue;
+      faces?.push(work.face[edge]);
       const data = this.out.room(6);
-      const from = work.vertex[work.from[edge]] * 3;
-      const to = work.vertex[work.to[edge]] * 3;
       for (let axis = 0; axis < 3; axis++) {
-        data[this.out.n + axis] = positions[from + axis];
-        data[this.out.n + 3 + axis] = positions[to + axis];
+        data[this.out.n + axis] = positions[from * 3 + axis];
+        data[this.out.n + 3 + axis] = positions[to * 3 + axis];
       }
       this.out.n += 6;
     }
     shared = work;
-    yield;
-    if (this.out.n === before) return;
-    this.ids.push(elems.ids[run]);
-    this.s0.push(before / 6);
-    this.sn.push((this.out.n - before) / 6);
+  }
+
+  /// Where an element is as it was but for some triangles, only the edges round those are looked for.
+  private *findLarge(key: number, first: number, count: number): Generator<void> {
+    const { positions, indices } = this.batch;
+    const prints = new Uint32Array(count);
+    const bits = new Uint32Array(positions.buffer, positions.byteOffset, positions.length);
+    for (let t = 0; t < count; t++) {
+      if (t % REST === 0 && t) yield;
+      for (let i = 0, at = (first + t) * 3; i < 3; i++, at++) {
+        const v = indices[at] * 3;
+        prints[t] = Math.imul(prints[t] ^ hash(bits[v], bits[v + 1], bits[v + 2]), 0x9e3779b1);
+      }
+    }
+    const before = this.out.n;
+    const faces: number[] = [];
+    const known = last?.key === key && last.flat === this.flat ? last : null;
+    let [head, tail] = [0, 0];
+    if (known) {
+      const was = known.prints.length;
+      const most = Math.min(count, was);
+      while (head < most && known.prints[head] === prints[head]) head++;
+      while (tail < most - head && known.prints[was - 1 - tail] === prints[count - 1 - tail]) tail++;
+    }
+    if (!known || count - head - tail > count / 4) yield* this.find(first, count, undefined, undefined, faces);
+    else {
+      // in plan, as the ground changes its height. CELL is a power of two: ends of one corner lie on the same side
+      let [x0, z0, x1, z1] = [Infinity, Infinity, -Infinity, -Infinity];
+      for (let at = (first + head) * 3; at < (first + count - tail) * 3; at++) {
+        const [x, z] = [positions[indices[at] * 3], positions[indices[at] * 3 + 2]].map((value) => Math.round(value / CELL));
+        [x0, z0, x1, z1] = [Math.min(x0, x), Math.min(z0, z), Math.max(x1, x), Math.max(z1, z)];
+      }
+      [x0, z0, x1, z1] = [(x0 - 0.5) * CELL, (z0 - 0.5) * CELL, (x1 + 0.5) * CELL, (z1 + 0.5) * CELL];
+      const within = (list: Float32Array, at: number) => list[at] >= x0 && list[at] < x1 && list[at + 2] >= z0 && list[at + 2] < z1;
+      const here = (vertex: number) => within(positions, vertex * 3);
+      const near: number[] = [];
+      for (let t = 0; t < count; t++) {
+        if (t % REST === 0 && t) yield;
+        const at = (first + t) * 3;
+        if (Number(here(indices[at])) + Number(here(indices[at + 1])) + Number(here(indices[at + 2])) > 1) near.push(first + t);
+      }
+      const [end, by] = [known.prints.length - tail, count - known.prints.length];
+      for (let edge = 0; edge < known.faces.length; edge++) {
+        const [face, at] = [known.faces[edge], edge * 6];
+        if ((face >= head && face < end) || (within(known.positions, at) && within(known.positions, at + 3))) continue;
+        this.out.append(known.positions.subarray(at, at + 6));
+        faces.push(first + (face < head ? face : face + by));
+      }
+      yield* this.find(first, near.length, near, here, faces);
+    }
+    last = { key, flat: this.flat, prints, positions: this.out.room(0).slice(before, this.out.n), faces: faces.map((face) => face - first) };
   }
 
   done(): BatchEdges {
@@ -145,7 +215,7 @@ class EdgeFinder {
   }
 
   /// Notes that the face whose normal was just taken has an edge from corner `a` to corner `b`.
-  private meet(work: Work, a: number, b: number, thin: boolean): void {
+  private meet(work: Work, a: number, b: number, thin: boolean, face: number): void {
     let slot = hash(Math.min(a, b), Math.max(a, b), 0) & work.mask;
     for (; work.edgeAt[slot] !== NONE; slot = (slot + 1) & work.mask) {
       const edge = work.edgeAt[slot];
@@ -165,6 +235,7 @@ class EdgeFinder {
     work.to[edge] = b;
     work.state[edge] = OPEN;
     work.thin[edge] = Number(thin);
+    work.face[edge] = face;
     work.normal.set(normal, edge * 3);
   }
 }
@@ -182,6 +253,7 @@ interface Work {
   to: Uint32Array;
   state: Uint8Array;
   thin: Uint8Array; // edge → whether its first face is thin
+  face: Uint32Array; // edge → its first face
   normal: Float32Array; // edge → normal of the first face
 }
 
@@ -205,6 +277,7 @@ function room(corners: number): Work {
       to: new Uint32Array(half),
       state: new Uint8Array(half),
       thin: new Uint8Array(half),
+      face: new Uint32Array(half),
       normal: new Float32Array(half * 3),
     };
   }

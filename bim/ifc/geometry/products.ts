@@ -425,7 +425,11 @@ function centreOf(meshes: readonly Mesh[]): Vec3 {
   if (min[0] > max[0]) return [0, 0, 0];
   // one such point would make the whole model too small to be seen
   if (!min.every((low, k) => max[k] - low < MOST_WIDE)) throw new Error('A shape is out of all measure');
-  return [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2, (min[2] + max[2]) / 2];
+  const middle: Vec3 = [(min[0] + max[0]) / 2, (min[1] + max[1]) / 2, (min[2] + max[2]) / 2];
+  if (meshes.length < PIECES) return middle;
+  // a change of few pieces leaves it where it is, so that all others are rounded as before
+  const step = 2 ** Math.floor(Math.log2(Math.max(...max.map((high, k) => high - min[k])) / 8));
+  return step ? (middle.map((value) => Math.round(value / step) * step) as Vec3) : middle;
 }
 
 function moveBack({ pos }: Mesh, [x, y, z]: Vec3): void {

@@ -7,7 +7,7 @@ export default texts({
   'site.building': 'Building',
   'site.place.x': 'To the right',
   'site.place.y': 'Upwards',
-  'site.place.tip': 'Where the building’s origin stands on the site. The ground under the building follows.',
+  'site.place.tip': 'Where the building’s origin stands in the plan of the site. The ground under the building follows.',
   'site.place.angle': 'Turned by',
   'site.levels': 'Levels',
   'site.levels.tip': 'When these are changed, all levels get the same height.',

@@ -125,7 +125,8 @@ export function brushTool(app: HalvynContext, kit: () => DrawKit, ground: Ground
       const last = hits?.at(-1);
       if (found && last && hits!.length < 4000 && Math.hypot(found[0] - last[0], found[1] - last[1]) >= (settings.r * DAB) / 2) hits!.push(found);
     }
-    if (hits) event.stopImmediatePropagation();
+    // nothing else under the pointer is meant, unless the view is being turned
+    if (hits || (found && !event.buttons && event.type === 'pointermove')) event.stopImmediatePropagation();
     if (event.type === 'pointerup' && hits) {
       const points = [...hits, ...(found ? [found] : [])].map(([x, y]): Point => [x, y]);
       const long = points.some((p) => distance(p, points[0]) >= (settings.r * DAB) / 2);
