@@ -427,8 +427,11 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
 
   // ---- the document
 
+  let partBar: HTMLElement | null = null; // while the model is an element of a building
   const put = async (name: string, file: HostFile | null, saved: Doc['saved']) => {
     void doc?.copy?.close();
+    partBar?.remove();
+    tools.picture = null; // it was one of the model before
     doc = { name, file, stamp: file?.stamp ?? '', saved };
     [sel, path, seen] = [[], [], -1];
     tools.set('select');
@@ -563,6 +566,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     async close() {
       if (!(await mayLeave())) return;
       await doc?.copy?.close();
+      partBar?.remove();
       doc = null;
       model.reset();
       closed();
@@ -707,20 +711,23 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       const own = doc;
       view.fit(VIEWS.iso);
       const back = async () => {
-        if (doc !== own) return bar.remove(); // another model was opened since
         tools.drop();
+        const state = lastState();
         try {
           await returnPart(store, model, part, async (mesh) => {
             const [{ exactSolid }, { loadBooleanKernel }] = await Promise.all([import('../exchange/exact-solid'), import('../../base/boolean-kernel')]);
             return exactSolid(mesh, await loadBooleanKernel());
           });
+          if (own) own.saved = state;
+          if (!unsaved()) await own?.copy?.clean();
+          workspace?.refresh();
           say(t('wexlan.part.returned', { name, file }), 'done');
         } catch (error) {
           say(error instanceof Refusal ? t(error.key, error.fill) : String(error), 'bad');
         }
       };
-      const bar = h('div', { class: 'part-bar', role: 'status' }, h('span', null, t('wexlan.part.about', { name, file })), h('button', { type: 'button', class: 'button primary', onclick: () => void back() }, t('wexlan.part.return')));
-      document.body.append(bar);
+      partBar = h('div', { class: 'part-bar', role: 'status' }, h('span', null, t('wexlan.part.about', { name, file })), h('button', { type: 'button', class: 'button primary', onclick: () => void back() }, t('wexlan.part.return')));
+      document.body.append(partBar);
     },
     async recover(copy) {
       if (!(await mayLeave())) return false;

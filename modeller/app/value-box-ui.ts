@@ -54,7 +54,8 @@ export function createValueBox({ value, left, picture }: ValueBoxHost): ValueBox
   return {
     element,
     show(label, text) {
-      name.textContent = label || t('m3d.vcb.length');
+      name.textContent = label;
+      box.hidden = !label;
       shown = text;
       if (document.activeElement !== input) input.value = text;
     },

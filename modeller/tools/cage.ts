@@ -22,6 +22,7 @@ interface Target {
 }
 
 export class CageTool extends Tool {
+  override gripped = true;
   override lockable = true;
   override vcbLabel = t('m3d.vcb.distance');
   private readonly picked = new Set<number>();

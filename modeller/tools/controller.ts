@@ -22,6 +22,9 @@ const TOUCH = { pick: 14, snap: 22 }; // px, for fingers
 const REST = 350; // ms on a point that make it one to be in line with
 const MOST_REFS = 3;
 
+/// Beside everything.
+const AWAY: Pointer = { x: -1e4, y: -1e4, time: 0, shift: false, ctrl: false, alt: false, dragging: false, count: 0, dragged: false };
+
 export type ToolMaker = (desk: ToolDesk, name: string) => Tool;
 
 export class Tools implements ToolDesk {
@@ -62,6 +65,7 @@ export class Tools implements ToolDesk {
     this.tool = this.make(this, name);
     this.host.toolSet(name);
     this.idle();
+    if (this.tool.gripped) this.safe(() => this.tool.move(AWAY));
     return this.tool;
   }
 

@@ -185,6 +185,7 @@ const NEAR = Math.PI / 60;
 /// Shows only what lies in a box: a click puts it around the selected groups or the whole model, its grips move its sides
 /// and turn it.
 export class SectionBoxTool extends Tool {
+  override gripped = true;
   override vcbLabel = t('m3d.vcb.angle');
   private grip: number | null = null; // two for each axis, the lower side first, then the one that turns
   override get hint(): string {

@@ -18,6 +18,7 @@ import { type Pointer, Tool } from './tool';
 const END = 8; // px beside the end of a text's line that take it
 
 export class SelectTool extends Tool {
+  override vcbLabel = t('m3d.vcb.length');
   private start: Pointer | null = null;
   private dim: number | null = null; // under the press
   private end = false; // its end, and not its words

@@ -12,6 +12,7 @@ const NEAR = 11; // px
 
 export class SplineTool extends Tool {
   override lockable = true;
+  override vcbLabel = t('wexlan.info.sides');
   private pts: Vec3[] = []; // in the world while drawn, in the open group while bent
   private bent: string | null;
   private held = -1;

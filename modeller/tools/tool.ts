@@ -119,7 +119,8 @@ export class Tool {
   busy = false;
   modal = false; // begun by a key: when it ends, Select is in hand again
   lockable = false;
-  vcbLabel = '';
+  vcbLabel = ''; // of the value that can be typed; without one there is no box
+  gripped = false; // shows grips before the pointer moves
   /// Where the last line ran, for Shift to hold it.
   lastDir: Vec3 | null = null;
   lastKind: Lock['kind'] = 'parallel';

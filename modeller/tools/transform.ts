@@ -311,7 +311,7 @@ export class RotateTool extends TransformTool {
   private apply(angle: number): void {
     this.angle = angle;
     this.preview(rotation(unit(this.T.localDir(this.n)), angle, this.T.local(this.c!)));
-    this.h.vcb(this.vcbLabel, `${((angle * 180) / Math.PI).toFixed(1)}`);
+    this.h.vcb(this.vcbLabel, `${((angle * 180) / Math.PI).toFixed(1)}°`);
   }
 
   protected override pickPoint(at: Pointer): void {
@@ -366,6 +366,7 @@ export class RotateTool extends TransformTool {
 }
 
 export class ScaleTool extends TransformTool {
+  override gripped = true;
   override vcbLabel = t('m3d.vcb.scale');
   private grip: { mask: [boolean, boolean, boolean]; p: Vec3; anchor: Vec3 } | null = null; // in the world; the anchor stays put
   private factors: [number, number, number] = [1, 1, 1];

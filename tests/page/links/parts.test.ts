@@ -47,6 +47,9 @@ test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusi
   await tab.screenshot({ path: 'test-results/part-wexlan.png' });
   await tab.getByRole('button', { name: 'Return it to Halvyn' }).click();
   await tab.getByText('went back').waitFor();
+  // nothing is left to save, and the way back goes with the part
+  await tab.keyboard.press('Control+Alt+n');
+  await expect.poll(() => tab.getByRole('button', { name: 'Return it to Halvyn' }).count()).toBe(0);
   await tab.close();
 
   await page.bringToFront();
