@@ -333,8 +333,32 @@ export function createOutline(host: PanelHost): Panel {
     list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
     return true;
   };
+  /// Shows which rows are selected, and in which group one is.
+  const mark = () => {
+    const open = host.path.join();
+    const chosen = new Set(host.sel.flatMap((item) => (item.t === 'i' ? [item.id] : [])));
+    let first: Element | null = null;
+    for (const [item, { path, id, folder }] of targets) {
+      if (folder !== undefined) continue;
+      const selected = chosen.has(id) && path.join() === open;
+      if (selected) first ??= item;
+      item.setAttribute('aria-selected', String(selected));
+      if ([...path, id].join() === open) item.setAttribute('aria-current', 'true');
+      else item.removeAttribute('aria-current');
+    }
+    const about = `${open}|${[...chosen].join()}`;
+    if (first && about !== marked) first.scrollIntoView({ block: 'nearest' });
+    marked = about;
+  };
+  let marked = ''; // the selection that was brought into sight
+  let drawn = -1; // the version of the model that the rows show
   const refresh = () => {
+    if (host.model.version !== drawn) draw();
+    mark();
+  };
+  const draw = () => {
     const { model } = host;
+    drawn = model.version;
     targets.clear();
     const rows: HTMLElement[] = [];
     const add = (def: Def, path: number[], depth = path.length, folder?: string) => {
@@ -344,7 +368,6 @@ export function createOutline(host: PanelHost): Panel {
         const here = [...path, id];
         const key = here.join();
         const holds = own.insts.size > 0;
-        const selected = path.join() === host.path.join() && host.sel.some((item) => item.t === 'i' && item.id === id);
         const name = plain(inst, model);
         const eye = h('button', { type: 'button', class: 'icon-button small eye', 'aria-label': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }), 'data-tip': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }) }, icon(inst.hidden ? shutIcon : eyeIcon, 'small'));
         eye.onclick = (event) => {
@@ -360,9 +383,10 @@ export function createOutline(host: PanelHost): Panel {
         fold.onclick = (event) => {
           event.stopPropagation();
           if (!folded.delete(key)) folded.add(key);
-          refresh();
+          draw();
+          mark();
         };
-        const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-selected': String(selected), 'aria-expanded': holds ? String(!folded.has(key)) : null }, fold, icon(own.kind === 'component' ? cubesIcon : cubeIcon, 'small'), h('span', null, name), eye);
+        const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-expanded': holds ? String(!folded.has(key)) : null }, fold, icon(own.kind === 'component' ? cubesIcon : cubeIcon, 'small'), h('span', null, name), eye);
         item.onclick = () => {
           host.setPath(path);
           host.setSel([{ t: 'i', id }]);
@@ -375,7 +399,6 @@ export function createOutline(host: PanelHost): Panel {
           if (event.key === 'Enter') item.click();
           else if (event.altKey && moveByKey(event.key, targets.get(item)!)) event.preventDefault();
         };
-        if (host.path.join() === key) item.setAttribute('aria-current', 'true');
         item.draggable = true;
         targets.set(item, { path, id, group: own.kind !== 'mesh' });
         rows.push(item);
