@@ -153,15 +153,25 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
   };
   let added: PlacedView | null = null; // it gets its place once its size is known
   const settled = (now: ComposedSheet): ComposedSheet => {
-    const view = now.views.find(({ i }) => sheet.views[i] === added);
-    if (!added || !view) return now;
-    const titled = ([x0, y0, x1, y1]: ComposedView['box']) => [x0, y0 - TITLE, x1, y1] as const;
-    const [x0, y0, x1, y1] = titled(view.box);
-    const taken = [...boxesBut(now.views, view.i).map(titled), ...now.blocks.map(({ x, y, w, h: high }) => [x, y - high, x + w, y] as const)];
-    const at = taken.length ? freePlace([x1 - x0, y1 - y0], now.area, taken) : null;
-    if (at) Object.assign(added, { x: round(added.x + at[0] - x0), y: round(added.y + at[1] - y0) });
+    const own = added;
+    const ofOwn = ({ i }: ComposedView) => sheet.views[i] === own;
+    const first = now.views.find(ofOwn);
+    if (!own || !first) return now;
     added = null;
-    return at ? desk.composeNow(sheet) : now;
+    const titled = ([x0, y0, x1, y1]: ComposedView['box']) => [x0, y0 - TITLE, x1, y1] as const;
+    const taken = [...boxesBut(now.views, first.i).map(titled), ...now.blocks.map(({ x, y, w, h: high }) => [x, y - high, x + w, y] as const)];
+    // in the scale that fits, or the next smaller ones
+    const smaller = first.cell.paper ? [] : scalesFor(displayUnit()).filter((ratio) => ratio > first.ratio).slice(0, 2);
+    for (const ratio of taken.length ? [own.ratio, ...smaller] : []) {
+      own.ratio = ratio;
+      const [x0, y0, x1, y1] = titled(desk.composeNow(sheet).views.find(ofOwn)!.box);
+      const at = freePlace([x1 - x0, y1 - y0], now.area, taken);
+      if (!at) continue;
+      Object.assign(own, { x: round(own.x + at[0] - x0), y: round(own.y + at[1] - y0) });
+      return desk.composeNow(sheet);
+    }
+    if (taken.length) own.ratio = 0;
+    return now;
   };
   const drawings = new WeakMap<readonly DrawItem[], SVGElement>();
   const picture = (w: number, hh: number, items: readonly DrawItem[]): SVGElement => {
