@@ -42,6 +42,24 @@ test('a chain goes on to the outer corners where its wall ends at the walls besi
   expect(piecesOf(spec, context).map(({ value }) => Math.round(value))).toEqual([1200, 1000, 3000]);
 });
 
+test('a door into the garage beside the house is not on its outside', async () => {
+  const house = await openBuilding([0]);
+  const corners: Point[] = [[0, 0], [8000, 0], [8000, 6000], [0, 6000], [0, 0]];
+  const garage: Point[] = [[8100, 1000], [12_000, 1000], [12_000, 5000], [8100, 5000]];
+  const segs = [corners, garage].flatMap((line) => line.slice(1).map((b, i) => ({ a: line[i], b })));
+  house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs }));
+  const [, east] = readWalls(house.w());
+  const open = (offset: number) => house.editor.modelChange(placeOpening({ typeKey: 'door-single', wall: east.guid, offset, width: 600, height: 2000, sill: 0 }));
+  const sides = () => {
+    const context = planContext(house.w(), house.levels()[0].id);
+    return openingChains(context, buildingOutlines(context.wallsHere), { view: 'plan:a', level: guid('level0') }, 500).map(({ side }) => side);
+  };
+  open(2500);
+  expect(sides()).toEqual([]);
+  open(200);
+  expect(sides()).toEqual(['east']);
+});
+
 test('what is dimensioned already makes room for the first window of a side, and takes in the next one', async () => {
   const house = await openBuilding([0]);
   house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: [{ a: [0, 0], b: [8000, 0] }, { a: [8000, 0], b: [8000, 5000] }, { a: [8000, 5000], b: [0, 5000] }, { a: [0, 5000], b: [0, 0] }] }));

@@ -45,10 +45,13 @@ export function openingChains(context: PlanContext, outlines: readonly { poly: r
       if (!along.some(({ guid }) => open.has(guid)) && !(along.length && glass.length) && !(along.length + glass.length && bare(side))) return [];
       const outside = add(a, mul(out, near));
       const ofWalls = along.flatMap((wall) => wallChain(wall, add(wall.a, mul(out, wall.t)), context, common, { openings: true, overall: false }).refs!);
+      // the wall may go on behind a lower part of the building, with doors that lead into it
+      const outdoors = ({ k, c }: AnnoRef) => k !== 'o' || (reach(c!) > -ON_FACE && reach(c!) < distance(a, b) + ON_FACE);
+      if (!glass.length && !bare(side) && !ofWalls.some((ref) => ref.k === 'o' && outdoors(ref))) return [];
       const panes = glass.flatMap(({ guid }) => [0, 1].map((station) => withPoint({ k: 'w', wall: guid, reference: 'exterior', station }, context)));
       const meets = (ref: AnnoRef, others: readonly AnnoRef[]) => others.some((other) => Math.abs(reach(other.c!) - reach(ref.c!)) < MEETS);
       // walls in line count as one, as far as no glass parts them
-      const refs = [...ofWalls, ...panes.filter((ref) => !meets(ref, ofWalls))].sort((p, q) => reach(p.c!) - reach(q.c!));
+      const refs = [...ofWalls.filter(outdoors), ...panes.filter((ref) => !meets(ref, ofWalls))].sort((p, q) => reach(p.c!) - reach(q.c!));
       // where a wall ends at the one round the corner, the chain goes on to the face of that
       const corner = (from: Point, to: Point, at: Point, end: AnnoRef): AnnoRef[] => {
         const found = Math.abs(reach(end.c!) - reach(at)) > ON_FACE ? cornerOn({ a: from, b: to }, at, all) : null;

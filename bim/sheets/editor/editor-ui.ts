@@ -160,9 +160,10 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
     added = null;
     const titled = ([x0, y0, x1, y1]: ComposedView['box']) => [x0, y0 - TITLE, x1, y1] as const;
     const taken = [...boxesBut(now.views, first.i).map(titled), ...now.blocks.map(({ x, y, w, h: high }) => [x, y - high, x + w, y] as const)];
-    // in the scale that fits, or the next smaller ones
-    const smaller = first.cell.paper ? [] : scalesFor(displayUnit()).filter((ratio) => ratio > first.ratio).slice(0, 2);
-    for (const ratio of taken.length ? [own.ratio, ...smaller] : []) {
+    const { ratio: chosen } = own;
+    // in the scale that fits, or the next smaller ones, unless somebody chose one by now
+    const smaller = chosen || first.cell.paper ? [] : scalesFor(displayUnit()).filter((ratio) => ratio > first.ratio).slice(0, 2);
+    for (const ratio of taken.length ? [chosen, ...smaller] : []) {
       own.ratio = ratio;
       const [x0, y0, x1, y1] = titled(desk.composeNow(sheet).views.find(ofOwn)!.box);
       const at = freePlace([x1 - x0, y1 - y0], now.area, taken);
@@ -170,7 +171,7 @@ export function createSheetEditor(app: HalvynContext, views: ProjectViews, kit: 
       Object.assign(own, { x: round(own.x + at[0] - x0), y: round(own.y + at[1] - y0) });
       return desk.composeNow(sheet);
     }
-    if (taken.length) own.ratio = 0;
+    own.ratio = chosen;
     return now;
   };
   const drawings = new WeakMap<readonly DrawItem[], SVGElement>();
