@@ -1,7 +1,7 @@
 /// What each edge of a building outline does under a roof: a pitched eave, a gable or nothing. Settings are kept
 /// by the wall that lies under the edge, so they stay with it when the outline is drawn anew.
 
-import { add, along, cross, distance, dot, inPolygon, left, mix, mul, polygonArea, sub, unit, type Point, type Polygon } from '../../base/plane';
+import { add, along, cross, distance, dot, inPolygon, left, meetLines, mix, mul, polygonArea, sub, unit, type Point, type Polygon } from '../../base/plane';
 import type { Wall } from '../walls/wall';
 
 export interface EdgeSetting {
@@ -106,6 +106,35 @@ export function edgeKinds(outline: Polygon, walls: readonly EdgeWall[], roof: Ed
     const usual = kind === 'gable' ? (roof.rake ?? roof.overhang) : roof.overhang;
     return { kind, wall, key: keys[i], pitch: kind === 'pitch' ? (pitch ?? roof.pitch) : null, overhang: kind === 'none' ? 0 : (overhang ?? usual) };
   });
+}
+
+/// The outline round a room and its walls, for a roof over this part of the building alone. Where the roof ends at a wall,
+/// it goes no further than the face of that wall.
+export function aroundRoom(room: Polygon, walls: readonly EdgeWall[], edges: ReadonlyMap<string, EdgeSetting>): Point[] {
+  const under = edgeWalls(room, walls);
+  const keys = edgeKeys(room, walls, under);
+  const faces = room.map((a, i) => {
+    const u = unit(sub(room[(i + 1) % room.length], a)) ?? ([1, 0] as Point);
+    const thick = edges.get(keys[i])?.kind === 'none' ? 0 : (walls.find(({ guid }) => guid === under[i])?.t ?? 0);
+    return { u, o: along(a, left(u), -thick) };
+  });
+  return faces.map(({ u, o }, i) => {
+    const before = faces[(i + faces.length - 1) % faces.length];
+    return meetLines(before.o, before.u, o, u) ?? o;
+  });
+}
+
+/// The edges of a room at whose walls a higher part of the building begins, given by its outlines.
+export function higherEdges(room: Polygon, walls: readonly EdgeWall[], higher: readonly Polygon[]): Map<string, EdgeSetting> {
+  const under = edgeWalls(room, walls);
+  const keys = edgeKeys(room, walls, under);
+  const behind = (i: number): boolean => {
+    const [a, b] = [room[i], room[(i + 1) % room.length]];
+    const u = unit(sub(b, a));
+    const thick = walls.find(({ guid }) => guid === under[i])?.t;
+    return !!u && thick !== undefined && higher.some((each) => inPolygon(each, along(mix(a, b, 0.5), left(u), -thick / 2)));
+  };
+  return new Map(keys.flatMap((key, i): [string, EdgeSetting][] => (behind(i) ? [[key, { kind: 'none' }]] : [])));
 }
 
 export type RoofPreset = 'hip' | 'gable-short' | 'gable-long' | 'shed';

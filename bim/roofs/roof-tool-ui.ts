@@ -1,7 +1,6 @@
 /// Putting a roof on a building: the pointer shows its eaves, ridges and hips, a click makes it. Below a roof, the
 /// plan shows its eaves; each edge of a picked one can be turned from eaves into a gable and back.
 
-import { loopAt } from '../../base/loops';
 import { distance, mix, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import type { DrawExtension, DrawKit, OverlayRecord } from '../plan/draw/kit';
@@ -9,15 +8,15 @@ import { fmtPitch, lenMark } from '../core/units';
 import { createOptions, fieldsOf, type OptionField } from '../plan/tools/options-ui';
 import { reading } from '../plan/tools/reading-ui';
 import { spotTool } from '../plan/tools/spot-tool-ui';
-import { readLevels } from '../model/levels';
+import { levelAbove, readLevels } from '../model/levels';
 import { addPicker, newTypes } from '../assemblies/type-field-ui';
-import { edgeKinds, formatEdges, presetEdges, type RoofPreset } from './roof-edges';
+import { edgeKinds, formatEdges, type RoofPreset } from './roof-edges';
 import { setEdge } from './roof-edges-ui';
 import { faceHeight, ridgeLines } from './roof-geometry';
 import type { BuiltRoof } from './roof-plan';
 import { placeRoofOnWalls } from './roof-on-walls';
 import { readShape } from './roof-shape';
-import { placeRoof, planOf, placedRoof, readRoofs, ROOF_DEFAULTS, roofsOver, type PlacedRoof } from './roofs';
+import { coverAt, placeRoof, planOf, placedRoof, readRoofs, ROOF_DEFAULTS, roofsOver, type Cover, type PlacedRoof } from './roofs';
 
 const [roofIcon] = iconNames('roof');
 const PRESETS: readonly RoofPreset[] = ['gable-short', 'gable-long', 'hip', 'shed'];
@@ -42,11 +41,16 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
   });
   const shapeNow = () => (settings.form === 'pitch' ? null : readShape({ ...settings, kind: settings.form, ...(!settings.glazed && { barsAlong: 0, barsAcross: 0 }) }));
 
+  const coverOf = (p: Point): Cover | null => {
+    const { S, level, loopsOf } = kit();
+    const above = level && levelAbove(S.data!.levels, level.id);
+    return S.loops && coverAt(p, settings.preset, S.loops, above ? loopsOf(above.id) : null);
+  };
   const planAt = (p: Point): BuiltRoof | null => {
     const { loops } = kit().S;
-    const outline = loops && loopAt(loops.outlines, p);
-    const edges = outline && presetEdges(outline.poly, loops.walls, settings.preset);
-    if (!edges) return null;
+    const cover = coverOf(p);
+    if (!loops || !cover?.edges) return null;
+    const { outline, edges } = cover;
     const { pitch, overhang } = settings;
     return planOf({ pitch, overhang, shape: shapeNow() }, outline.poly, edgeKinds(outline.poly, loops.walls, { pitch, overhang, edges: formatEdges(edges) }));
   };
@@ -65,9 +69,7 @@ export function roofTool(kit: () => DrawKit): DrawExtension {
     },
     show(overlay, p) {
       const plan = planAt(p);
-      const { loops } = kit().S;
-      const outline = loops && loopAt(loops.outlines, p);
-      if (!plan && outline && !presetEdges(outline.poly, loops.walls, settings.preset)) overlay.hud = { p, text: t('model.err.roof.preset') };
+      if (!plan && coverOf(p)?.edges === null) overlay.hud = { p, text: t('model.err.roof.preset') };
       if (!plan) return;
       showRoof(overlay, plan);
       const ridge = Math.max(...plan.pieces.flatMap((face) => face.poly.map((corner) => faceHeight(plan, face, corner))));

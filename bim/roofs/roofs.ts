@@ -2,7 +2,7 @@
 /// contained in the level above, where there is one.
 
 import { labelPoint, loopAt, type PlanLoop } from '../../base/loops';
-import { distance, inPolygon, mix, type Point } from '../../base/plane';
+import { centroidOf, distance, inPolygon, mix, mul, perimeterOf, polygonArea, sub, type Point } from '../../base/plane';
 import { refuse } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { op } from '../write/operation';
@@ -17,7 +17,7 @@ import { STYLES } from '../walls/openings/solids';
 import { planMap } from '../model/storey-frames';
 import { assignType, thicknessOf } from '../assemblies/element-types';
 import { addLaid, changeLaid } from '../assemblies/laid';
-import { edgeKinds, formatEdges, presetEdges, type EdgeKind, type RoofPreset } from './roof-edges';
+import { aroundRoom, edgeKinds, formatEdges, higherEdges, parseEdges, presetEdges, type EdgeKind, type EdgeSetting, type RoofPreset } from './roof-edges';
 import { roofPlan, type BuiltRoof, type PlannedEdge } from './roof-plan';
 import { GLASS, glazingBars, isGlazed } from './glazed-roof';
 import { barrelBands, readShape, shapeOfPset, shapeRows, type RoofShape } from './roof-shape';
@@ -38,6 +38,7 @@ const FIELDS = {
   plate: length('Plate', 0), // height of the eave line above the walls' level; 0 for the top of the walls
   fascia: length('Fascia', 0),
   soffit: flag('Soffit'),
+  room: flag('Room'), // it covers the room at its seed alone, beside a higher part of the building
   typeKey: identifier('TypeKey'),
 };
 
@@ -92,6 +93,38 @@ export function planOf(roof: Pick<Roof, 'pitch' | 'overhang' | 'shape'>, outline
   return roofPlan(outline, edges, roof.overhang, slopeOf(shape?.kind === 'mansard' ? shape.lower : roof.pitch));
 }
 
+/// The part of a building that a roof covers.
+function coveredBy({ room, seed, edges }: Pick<Roof, 'room' | 'seed' | 'edges'>, loops: StoreyLoops): PlanLoop | null {
+  if (!room) return loopAt(loops.outlines, seed) ?? null;
+  const loop = loopAt(loops.rooms, seed);
+  return loop ? loopRound(aroundRoom(loop.poly, loops.walls, parseEdges(edges))) : null;
+}
+
+const loopRound = (poly: Point[]): PlanLoop => ({ poly, holes: [], area: polygonArea(poly), perimeter: perimeterOf(poly), centroid: centroidOf(poly) });
+
+export interface Cover {
+  outline: PlanLoop;
+  edges: Map<string, EdgeSetting> | null; // null when the preset doesn't fit the outline
+  room: boolean;
+}
+
+/// What a new roof covers: the building round a place. Where a part of it goes on in the storey above and this place lies
+/// beside that, as in a garage, only the room there, up to the wall of the higher part.
+export function coverAt(seed: Point, preset: RoofPreset, loops: StoreyLoops, above: StoreyLoops | null): Cover | null {
+  const outline = loopAt(loops.outlines, seed);
+  const room = loopAt(loops.rooms, seed);
+  if (!outline) return null;
+  const higher = (above?.outlines ?? []).map(({ poly }) => poly);
+  const ends = room && !higher.some((poly) => inPolygon(poly, labelPoint(room.poly, room.holes))) ? higherEdges(room.poly, loops.walls, higher) : null;
+  if (!room || !ends?.size) return { outline, edges: presetEdges(outline.poly, loops.walls, preset), room: false };
+  const poly = aroundRoom(room.poly, loops.walls, ends);
+  // one slope falls away from the higher part
+  const end = edgeKinds(poly, loops.walls, { pitch: 1, overhang: 0, edges: formatEdges(ends) }).findIndex(({ kind }) => kind === 'none');
+  const far = end < 0 ? undefined : sub(mul(centroidOf(poly), 2), mix(poly[end], poly[(end + 1) % poly.length], 0.5));
+  const edges = presetEdges(poly, loops.walls, preset, far);
+  return { outline: loopRound(poly), edges: edges && new Map([...edges, ...ends]), room: true };
+}
+
 export interface PlacedRoof {
   roof: Roof;
   outline: PlanLoop; // of the building under it
@@ -106,7 +139,7 @@ export interface PlacedRoof {
 export function placedRoof(roof: Roof, levels: readonly Level[], loopsOf: (storey: number) => StoreyLoops | null): PlacedRoof | null {
   const wallsLv = levels.find(({ guid }) => guid === roof.walls);
   const loops = wallsLv && loopsOf(wallsLv.id);
-  const outline = loops && loopAt(loops.outlines, roof.seed);
+  const outline = loops && coveredBy(roof, loops);
   if (!outline) return null;
   const kinds = edgeKinds(outline.poly, loops.walls, roof);
   const plan = planOf(roof, outline.poly, kinds);
@@ -186,14 +219,15 @@ export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, .
   const walls = storeyId(w, storey);
   const levels = readLevels(w);
   const loops = storeyLoops(w, walls, levels);
-  const outline = loopAt(loops.outlines, seed) ?? refuse('model.err.nobuilding2');
-  if (roofsOver(w, walls, levels).some((roof) => loopAt([outline], roof.seed))) refuse('model.err.roof.there');
-  const edges = given.edges ?? formatEdges(presetEdges(outline.poly, loops.walls, preset) ?? refuse('model.err.roof.preset'));
   const above = levelAbove(levels, walls);
+  const cover = coverAt(seed, preset, loops, above && given.edges === undefined ? storeyLoops(w, above.id, levels) : null) ?? refuse('model.err.nobuilding2');
+  const { outline, room } = cover;
+  if (roofsOver(w, walls, levels).some((roof) => loopAt([outline], roof.seed) || inPolygon(coveredBy(roof, loops)?.poly ?? [], seed))) refuse('model.err.roof.there');
+  const edges = given.edges ?? formatEdges(cover.edges ?? refuse('model.err.roof.preset'));
   const { id } = addElement(w, { className: 'IFCROOF', storey: above?.id ?? walls, name: t('model.roof'), predefined: 'FREEFORM' });
   const thickness = thicknessOf(w, 'roof', given.typeKey, given.thickness) ?? ROOF_DEFAULTS.thickness;
   if (given.typeKey) assignType(w, id, 'roof', given.typeKey);
-  const fields = { ...ROOF_DEFAULTS, ...given, thickness, edges, walls: storey, x: seed[0], y: seed[1] };
+  const fields = { ...ROOF_DEFAULTS, ...given, thickness, edges, walls: storey, x: seed[0], y: seed[1], ...(room && { room }) };
   w.upsertPset(id, ROOF_PSET, [...fieldRows(w, FIELDS, fields), ...shapeRows(w, readShape(shape))]);
   const roof = readRoofs(w, above?.id ?? walls).find((each) => each.id === id);
   if (!roof || !followRoof(w, roof, levels, () => loops)) refuse('model.err.roof.shape');
