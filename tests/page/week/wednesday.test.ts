@@ -72,7 +72,7 @@ test('services, a beam, clashes and a colleague', async () => {
   await page.getByRole('button', { name: /^Apply/ }).click();
   await page.getByText(/fix(es)? applied/).first().waitFor();
   await find.click();
-  await page.getByText(/, [1-9]\d* resolved/).first().waitFor();
+  await page.getByText(/\b[1-9]\d* resolved/).first().waitFor();
 
   await page.getByRole('button', { name: 'Share', exact: true }).first().click();
   await page.getByLabel('Your name').click();
