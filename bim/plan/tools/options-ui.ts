@@ -21,8 +21,8 @@ interface FieldOf<Kind extends string, Value> {
 
 export type OptionField =
   | (FieldOf<'choice', string> & { choices: Choices })
-  | (FieldOf<'length', number> & { least?: number }) // mm
-  | (FieldOf<'number', number> & { least: number; most: number; unit?: string })
+  | (FieldOf<'length', number> & { least?: number; none?: string }) // mm; `none` stands in place of 0
+  | (FieldOf<'number', number> & { least: number; most: number; unit?: string; none?: string })
   | (FieldOf<'text', string> & { placeholder?: string; typed?: (text: string) => void }) // `typed` hears every key
   | FieldOf<'switch', boolean>
   | { kind: 'button'; id: string; label: string; icon?: string; tip?: string; run: () => void }
@@ -151,6 +151,7 @@ function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: 
   let before = '';
   const text = () => {
     const now = field();
+    if ('none' in now && now.none && !now.value) return '';
     if (now.kind === 'length') return fmtLen(now.value, getDisplayUnits());
     return now.kind === 'number' ? String(Math.round(now.value * 1000) / 1000) : now.kind === 'text' ? now.value : '';
   };
@@ -160,6 +161,7 @@ function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: 
   const read = (typed: string): unknown => {
     const now = field();
     if (now.kind === 'text') return typed.trim();
+    if ('none' in now && now.none && !typed.trim()) return 0;
     const value = now.kind === 'length' ? parseLen(typed, getDisplayUnits()) : typedNumber(typed.replace(/\s*(?:°|%|mm)$/, ''));
     const [least, most] = now.kind === 'number' ? [now.least, now.most] : [(now as { least?: number }).least ?? 1, Infinity];
     return value >= least && value <= most ? value : undefined;
@@ -194,6 +196,7 @@ function typedField(kit: () => DrawKit, field: () => OptionField, give: (value: 
     update() {
       const now = field();
       if (now.kind === 'text') input.placeholder = now.placeholder ?? '';
+      if ('none' in now) input.placeholder = now.none ?? '';
       if (mark) {
         const unit = getDisplayUnits();
         mark.textContent = now.kind === 'number' ? (now.unit ?? '') : unit === 'ftin' ? '' : unitMark(unit);

@@ -116,7 +116,7 @@ export function plotTool(kit: () => DrawKit): DrawExtension {
     return [
       choice('way', t('floor.way'), (['corners', 'rect'] as const).map((way) => [way, t(`floor.way.${way}`)])),
       length('setback', t('plot.setback'), 0),
-      { ...length('height', t('plot.height'), 0), tip: t('plot.height.tip') } as OptionField,
+      { ...length('height', t('plot.height'), 0), none: t('plot.height.none'), tip: t('plot.height.tip') } as OptionField,
     ];
   });
   return outlineTool(kit, {
@@ -188,10 +188,10 @@ export function limitSection(kit: DrawKit, { plot, flood, lines }: LimitsHere, i
       title: t('plot.name'),
       rows: [
         { label: t('plot.area'), value: fmtArea(Math.abs(polygonArea(plot.points)), units) },
-        { ...height, tip: t('plot.height.tip'), edit: (typed) => height.edit?.(typed.trim() || '0') },
-        same ? all : { ...all, value: '', mixed: true },
+        { ...height, ...(plot.height ? {} : { value: '' }), tip: t('plot.height.tip'), edit: (typed) => height.edit?.(typed.trim() || '0') },
         { ...floodRow(kit, flood), tip: t('flood.level.tip') },
         ...(flood ? [rowsOf<Flood, number>(kit, [flood], t('flood.name'), (_, freeboard) => setFloodLevel({ freeboard })).length('flood.freeboard', ({ freeboard }) => freeboard, (mm) => mm, 0)] : []),
+        same ? all : { ...all, value: '', mixed: true },
         ...setbacks.map((_, i) => ({ ...rows.length('plot.setback.side', () => setbacks[i], (mm) => ({ setbacks: setbacks.with(i, mm) }), 0), label: t('plot.setback.side', { n: i + 1 }) })),
       ],
     }];

@@ -177,7 +177,7 @@ export function plantingTool(kit: () => DrawKit): DrawExtension {
       number('regularity', t('planting.f.regularity'), 0, 1),
       number('sizeVar', t('planting.f.sizevar'), 0, 1),
       length('margin', t('planting.f.margin'), 0),
-      number('count', t('planting.f.count'), 0, 5000),
+      { ...(number('count', t('planting.f.count'), 0, 5000) as Extract<OptionField, { kind: 'number' }>), none: t('planting.f.count.any') },
       number('seed', t('planting.f.seed'), 0, 1e9),
     ];
   });
@@ -227,10 +227,10 @@ export function plantSection(kit: DrawKit, here: PlantsHere, ids: ReadonlySet<nu
     id: PLANTING_PSET,
     title: t('planting.name'),
     rows: [
-      { label: t('planting.list'), value: String(plantings.reduce((sum, { count }) => sum + count, 0)) },
+      ...(plantings.length > 1 ? [{ label: t('planting.list'), value: String(plantings.reduce((sum, { count }) => sum + count, 0)) }] : []),
       { label: t('planting.mix'), value: plantings[0].rec.mix.map(({ name, key }) => name || key).join(', ') },
-      rows.length('planting.f.spacing', ({ rec }) => rec.spacing, (spacing) => ({ spacing, count: 0 }), 300),
-      rows.number('planting.f.count', ({ rec }) => rec.count, (count) => ({ count }), [0, 5000]),
+      rows.length('planting.spacing', ({ rec }) => rec.spacing, (spacing) => ({ spacing, count: 0 }), 300),
+      rows.number('planting.f.count', ({ rec, count }) => rec.count || count, (count) => ({ count }), [0, 5000]),
       rows.number('planting.f.regularity', ({ rec }) => rec.regularity, (regularity) => ({ regularity }), [0, 1]),
       rows.number('planting.f.sizevar', ({ rec }) => rec.sizeVar, (sizeVar) => ({ sizeVar }), [0, 1]),
       rows.number('planting.f.seed', ({ rec }) => rec.seed, (seed) => ({ seed }), [0, 1e9]),

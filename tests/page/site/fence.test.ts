@@ -20,6 +20,7 @@ test('a fence on a slope', async () => {
   const { page, press, click } = app;
   await makeGround(app);
   await page.getByRole('button', { name: 'Fence', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Posts every', exact: true }).waitFor(); // its options are there before it is drawn
   for (const [x, y] of [[-8000, 14_000], [-8000, -8000], [16_000, -8000], [16_000, 14_000]]) await click(x, y);
   await press('Enter');
   await page.getByRole('button', { name: 'Fence gate', exact: true }).click();

@@ -29,6 +29,12 @@ test('a garden is laid out and planted', async () => {
   await press('Enter');
   await press('Escape');
 
+  // the path gets wider at the street
+  await click(6600, -6000);
+  await app.drag([7300, -13_000], [8300, -13_000]);
+  await page.getByText('Walk changed').first().waitFor();
+  await press('Escape');
+
   await run(app, 'plant.area');
   await page.getByRole('textbox', { name: 'every', exact: true }).selectText();
   await page.keyboard.type('6000');
