@@ -32,7 +32,7 @@ test('a garden is laid out and planted', async () => {
   // the path gets wider at the street
   await click(6600, -6000);
   await app.drag([7300, -13_000], [8300, -13_000]);
-  await page.getByText('Walk changed').first().waitFor();
+  await page.getByRole('contentinfo').getByText('Walk changed').waitFor();
   await press('Escape');
 
   await run(app, 'plant.area');
