@@ -17,3 +17,18 @@ export function choice(label: string, value: string, options: [value: string, la
   select.onchange = () => take(select.value);
   return row(label, select);
 }
+
+const fields = (element: HTMLElement): HTMLElement[] => [...element.querySelectorAll<HTMLElement>('input, select, button')];
+
+/// Gives a panel its rows anew. Who was in a field goes on there.
+export function renew(element: HTMLElement, rows: readonly HTMLElement[]): void {
+  const before = document.activeElement;
+  const at = fields(element).findIndex((each) => each === before);
+  element.replaceChildren(...rows);
+  if (at < 0) return;
+  const label = before!.getAttribute('aria-label');
+  const same = fields(element).filter((each) => each.getAttribute('aria-label') === label);
+  const now = same.find((each) => each === fields(element)[at]) ?? same[0];
+  now?.focus();
+  if (now instanceof HTMLInputElement) now.select();
+}

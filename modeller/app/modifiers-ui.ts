@@ -21,27 +21,29 @@ const CAGES = [2, 3, 4, 5, 6];
 export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
   const { units, model } = host;
   const { id, mods, lattice } = def;
-  const change = (label: string, next: readonly Modifier[]) =>
+  type Edit = (mods: readonly Modifier[]) => readonly Modifier[]; // of those that the mesh has then
+  const change = (label: string, edit: Edit) =>
     host.edit(() =>
       meshEdit(model, id, label, (_, own) => {
-        own.mods = next;
+        own.mods = edit(own.mods);
       }),
     );
-  const set = (i: number, part: Partial<Modifier>) => mods.map((mod, k) => (k === i ? { ...mod, ...part } : mod));
+  const set = (i: number, part: (mod: Modifier) => Partial<Modifier>): Edit => (now) => now.map((mod, k) => (k === i ? { ...mod, ...part(mod) } : mod));
   const fieldRow = (mod: Modifier, i: number, name: string, field0: Field): HTMLElement => {
     const label = t(`wexlan.mod.${name}`);
     const title = t(`wexlan.mod.${mod.kind}`);
     const value = mod.values[name];
-    const withValue = (next: number): readonly Modifier[] => {
-      const values = { ...mod.values, [name]: cleanValue(field0, next) };
-      // a mirror that looks another way stands at another side
-      return set(i, mod.kind === 'mirror' && name === 'axis' ? { values: { ...values, at: def.mesh.bounds()?.max[next] ?? 0 } } : { values });
-    };
+    const withValue = (next: number): Edit =>
+      set(i, (own) => {
+        const values = { ...own.values, [name]: cleanValue(field0, next) };
+        // a mirror that looks another way stands at another side
+        return own.kind === 'mirror' && name === 'axis' ? { values: { ...values, at: def.mesh.bounds()?.max[next] ?? 0 } } : { values };
+      });
     if (field0.type === 'length') {
       return field(label, formatLength(value, units), (text) => {
         const typed = parseValue(text, units, lookupOf(model.variables, units));
         if (typed?.kind === 'len') change(title, withValue(typed.v));
-        else host.edit(() => undefined); // the field shows again what holds
+        else host.refresh();
       });
     }
     if (field0.type === 'axis') return choice(label, String(value), [0, 1, 2].map((k): [string, string] => [String(k), t(`wexlan.mod.axis.${k}`)]), (next) => change(title, withValue(Number(next))));
@@ -53,7 +55,7 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
     const step = field0.type === 'factor' ? '0.05' : field0.type === 'angle' ? '5' : '1';
     const input = h('input', { class: 'input', type: 'number', min: String(field0.least), max: String(field0.most), step, value: String(value), 'aria-label': label });
     const show = (done: boolean) => {
-      if (Number.isFinite(input.valueAsNumber)) host.show(title, `${id}/${i}/${name}`, () => meshPreview(model, id, (_, own) => void (own.mods = withValue(input.valueAsNumber))), done);
+      if (Number.isFinite(input.valueAsNumber)) host.show(title, `${id}/${i}/${name}`, () => meshPreview(model, id, (_, own) => void (own.mods = withValue(input.valueAsNumber)(own.mods))), done);
     };
     input.oninput = () => show(false);
     input.onchange = () => show(true);
@@ -67,9 +69,9 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
       { class: 'wexlan-mod' },
       icon(MODIFIER_ICONS[mod.kind], 'small'),
       h('b', null, name),
-      i > 0 && button('chevron-up', t('wexlan.mods.up'), () => change(name, mods.map((_, k) => mods[k === i ? i - 1 : k === i - 1 ? i : k]))),
-      button(mod.off ? 'eye-off' : 'eye', t(mod.off ? 'wexlan.mods.on' : 'wexlan.mods.off'), () => change(name, set(i, { off: mod.off ? undefined : true })), { 'aria-pressed': String(!!mod.off) }),
-      button('trash', t('wexlan.delete'), () => change(name, mods.filter((_, k) => k !== i))),
+      i > 0 && button('chevron-up', t('wexlan.mods.up'), () => change(name, (now) => now.map((_, k) => now[k === i ? i - 1 : k === i - 1 ? i : k]))),
+      button(mod.off ? 'eye-off' : 'eye', t(mod.off ? 'wexlan.mods.on' : 'wexlan.mods.off'), () => change(name, set(i, () => ({ off: mod.off ? undefined : true }))), { 'aria-pressed': String(!!mod.off) }),
+      button('trash', t('wexlan.delete'), () => change(name, (now) => now.filter((_, k) => k !== i))),
     );
     const fine = def.tooFine.includes(i) && h('p', { class: 'muted wexlan-mod-note' }, t('wexlan.mods.fine'));
     return h('div', { role: 'group', 'aria-label': name }, head, fine, Object.entries(fieldsOf(mod.kind)).map(([key, each]) => fieldRow(mod, i, key, each)));

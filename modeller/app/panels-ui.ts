@@ -28,7 +28,7 @@ import { parseValue } from '../units/typed-value';
 import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { askCutLook } from './cut-look-ui';
-import { choice, field, row } from './fields-ui';
+import { choice, field, renew, row } from './fields-ui';
 import { dragRows, type OutlineRow, type Where } from './outline-drag-ui';
 import { shownRows } from './modifiers-ui';
 
@@ -43,6 +43,8 @@ export interface PanelHost {
   change(label: string, work: (def: Def, model: Model) => unknown): void;
   /// Runs an edit that is a step of its own, and says what is refused.
   edit(work: () => unknown): void;
+  /// Shows again what holds, when a value was refused.
+  refresh(): void;
   /// Shows an edit while a value is dragged or typed; `done` makes it a step. The same value set again goes on with its
   /// step: arrow keys end an edit with each press.
   show(label: string, value: string, frame: () => unknown, done: boolean): void;
@@ -131,7 +133,7 @@ export function createInfo(host: PanelHost): Panel {
           host.change(t('wexlan.info.stands'), (_, m) => {
             const each = m.def(own.id)!;
             const ground = GROUNDS.find((known) => known === on);
-            each.stands = ground && { ...standsFor(ground), ...(own.stands?.margin && { margin: own.stands.margin }) };
+            each.stands = ground && { ...standsFor(ground), ...(each.stands?.margin && { margin: each.stands.margin }) };
             each.rev++;
           });
         const clear = (text: string) => {
@@ -141,7 +143,7 @@ export function createInfo(host: PanelHost): Panel {
             each.stands = { ...each.stands!, margin: value.v || undefined };
             each.rev++;
           });
-          refresh();
+          host.refresh();
         };
         rows.push(choice(t('wexlan.info.stands'), own.stands?.on ?? '', [['', t('wexlan.stands.no')], ...GROUNDS.map((on): [string, string] => [on, t(`wexlan.stands.${on}`)])], stand));
         if (own.stands) rows.push(field(t('wexlan.info.margin'), formatLength(own.stands.margin ?? 0, units), clear));
@@ -155,7 +157,7 @@ export function createInfo(host: PanelHost): Panel {
         const take = (typed: string) => {
           const value = parseValue(typed, units, lookupOf(model.variables, units));
           if (value?.kind === 'len') host.change(t('wexlan.undo.size'), (_, m) => setDefSize(m, own.id, at as 0 | 1 | 2, value.v / size));
-          refresh();
+          host.refresh();
         };
         rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
       });
@@ -175,7 +177,7 @@ export function createInfo(host: PanelHost): Panel {
       const set = (part: Partial<Light>) => host.change(t('m3d.undo.light'), (_, m) => m.lights.set(id, cleanLight({ ...m.lights.get(id), ...part })!));
       const number = (key: 'lumens' | 'angle') => {
         const label = t(`wexlan.light.${key}`);
-        return field(label, String(light[key]), (text) => (Number.isFinite(typedNumber(text)) ? set({ [key]: typedNumber(text) }) : refresh()));
+        return field(label, String(light[key]), (text) => (Number.isFinite(typedNumber(text)) ? set({ [key]: typedNumber(text) }) : host.refresh()));
       };
       const on = h('input', { type: 'checkbox', checked: light.on, 'aria-label': t('wexlan.light.on'), onchange: () => set({ on: on.checked }) });
       rows.push(head('bulb', light.name || t('wexlan.tool.light'), t(`wexlan.light.${light.kind}`)), field(t('wexlan.info.name'), light.name, (name) => set({ name })), row(t('wexlan.light.on'), on));
@@ -192,7 +194,7 @@ export function createInfo(host: PanelHost): Panel {
         rows.push(field(t('wexlan.info.length'), formatLength(size, units), (text) => {
           const typed = parseValue(text, units, lookupOf(model.variables, units));
           if (typed?.kind === 'len') host.edit(() => model.change(t('m3d.undo.dimension'), () => setDimLength(model, id, typed.v), dimScope(model, id)));
-          refresh();
+          host.refresh();
         }));
         const move = (end: string) => host.change(t('m3d.undo.dimension'), (_, m) => m.dims.set(id, { ...m.dims.get(id)!, move: end === 'a' || end === 'both' ? end : undefined }));
         if (!dim.round) rows.push(choice(t('wexlan.dim.moves'), dim.move ?? 'b', (['b', 'a', 'both'] as const).map((end): [string, string] => [end, t(`wexlan.dim.${end}`)]), move));
@@ -211,7 +213,7 @@ export function createInfo(host: PanelHost): Panel {
       if (round) rows.push(field(t('wexlan.info.radius'), formatLength(round.radius, units), (text) => {
         const typed = parseValue(text, units, lookupOf(model.variables, units));
         if (typed?.kind === 'len') host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, typed.v));
-        refresh();
+        host.refresh();
       }), row(t('wexlan.info.sides'), String(edges.length)));
       if (groups.length && !faces.length && !edges.length) rows.push(...commonRows(def, groups));
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
@@ -230,23 +232,16 @@ export function createInfo(host: PanelHost): Panel {
       if (n) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
       if (closed && volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
     }
-    // who steps a value by its arrows goes on doing so
-    const before = document.activeElement;
-    const at = fields(element).findIndex((each) => each === before);
     const had = element.querySelectorAll('.wexlan-mod').length;
-    element.replaceChildren(...rows);
+    renew(element, rows);
     // a modifier that was just added may stand below what the panel has room for
     const mods = element.querySelectorAll('.wexlan-mod');
     const about = `${host.path.join()}|${signature(sel)}`;
     if (about === shown && mods.length > had) mods[mods.length - 1].parentElement!.scrollIntoView({ block: 'nearest' });
     shown = about;
-    const now = fields(element)[at];
-    if (now?.getAttribute('aria-label') === before?.getAttribute('aria-label')) now?.focus();
   };
   return { element, refresh };
 }
-const fields = (element: HTMLElement): HTMLElement[] => [...element.querySelectorAll<HTMLElement>('input, select, button')];
-
 /// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens, and
 /// rows are dragged to another place.
 export function createOutline(host: PanelHost): Panel {

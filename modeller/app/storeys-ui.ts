@@ -7,6 +7,7 @@ import { cleanStoreys, type Storey } from '../model/storeys';
 import { parseValue } from '../units/typed-value';
 import { formatLength } from '../units/units';
 import { lookupOf } from '../units/variables';
+import { renew } from './fields-ui';
 import { more, type Panel, type PanelHost } from './panels-ui';
 
 const [stairs] = iconNames('stairs', 'trash');
@@ -25,24 +26,24 @@ export function createStoreys(host: PanelHost): Panel {
   const refresh = () => {
     const { model, units } = host;
     const { storeys } = model;
-    const put = (at: number, part: Partial<Storey>) => set(storeys.map((storey, i) => (i === at ? { ...storey, ...part } : storey)));
+    const put = (at: number, part: Partial<Storey>) => set(model.storeys.map((storey, i) => (i === at ? { ...storey, ...part } : storey)));
     const rows = storeys.map(({ name, elevation }, at) => {
       const called = h('input', { class: 'input', type: 'text', value: name, 'aria-label': t('wexlan.info.name') });
-      called.onchange = () => (called.value.trim() ? put(at, { name: called.value }) : refresh());
+      called.onchange = () => (called.value.trim() ? put(at, { name: called.value }) : host.refresh());
       const height = h('input', { class: 'input', type: 'text', value: formatLength(elevation, units), 'aria-label': t('wexlan.storeys.elevation', { name }) });
       height.onchange = () => {
         const typed = parseValue(height.value, units, lookupOf(model.variables, units));
-        const taken = typed?.kind === 'len' && storeys.some((storey, i) => i !== at && Math.abs(storey.elevation - typed.v) <= 1e-6);
+        const taken = typed?.kind === 'len' && model.storeys.some((storey, i) => i !== at && Math.abs(storey.elevation - typed.v) <= 1e-6);
         if (typed?.kind === 'len' && !taken) put(at, { elevation: typed.v });
-        refresh();
+        host.refresh();
       };
       for (const input of [called, height]) input.onkeydown = (event) => void (event.key === 'Enter' && input.blur());
-      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.delete'), 'data-tip': t('wexlan.delete'), onclick: () => set(storeys.filter((_, i) => i !== at)) }, icon('trash', 'small'));
+      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.delete'), 'data-tip': t('wexlan.delete'), onclick: () => set(model.storeys.filter((_, i) => i !== at)) }, icon('trash', 'small'));
       return h('li', { class: 'item wexlan-variable' }, called, height, remove);
     });
     empty.hidden = rows.length > 0;
     // the highest on top, as they stand
-    list.replaceChildren(...rows.reverse());
+    renew(list, rows.reverse());
   };
   return { element, refresh };
 }

@@ -162,24 +162,33 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
     if (unsaved()) doc?.copy?.changed();
     else void doc?.copy?.clean();
   };
-  // Who presses something beside the view leaves a field with it. The panels follow after the click, which would find
-  // nothing there if they were drawn anew under it.
-  let [pressed, waiting] = [false, false];
-  element.addEventListener('pointerdown', ({ target }) => (pressed = !stage.element.contains(target as Node)), { capture: true });
-  const released = () => {
-    if (!pressed) return;
-    // the next key is meant for the model: Space would press the button again
-    if (document.activeElement instanceof HTMLButtonElement) view.canvas.focus({ preventScroll: true });
-    setTimeout(() => {
-      pressed = false;
-      if (waiting) refresh();
-    });
+  // Who leaves a field by pressing something beside the view means both: the value, and what is pressed. The panels follow
+  // when that is done, as it would be gone if they were drawn anew at once.
+  let [beside, leaving, waiting] = [false, false, false];
+  const isSelect = (at: EventTarget | null) => at instanceof HTMLSelectElement; // its list is open beyond the press
+  const done = () => {
+    leaving = false;
+    if (waiting) refresh();
   };
-  for (const event of ['pointerup', 'pointercancel'] as const) addEventListener(event, released, { capture: true });
+  const press = ({ target }: PointerEvent) => {
+    const at = document.activeElement;
+    beside = !stage.element.contains(target as Node);
+    leaving = beside && at !== target && at instanceof HTMLInputElement && element.contains(at);
+    if (waiting && !leaving) refresh();
+  };
+  const release = () => {
+    // the next key is meant for the model: Space would press the button again
+    if (beside && document.activeElement instanceof HTMLButtonElement) view.canvas.focus({ preventScroll: true });
+    if (leaving && !isSelect(document.activeElement)) setTimeout(done); // when no click comes through
+  };
+  element.addEventListener('pointerdown', press, { capture: true });
+  for (const event of ['pointerup', 'pointercancel'] as const) addEventListener(event, release, { capture: true });
+  element.addEventListener('click', ({ target }) => void (leaving && !isSelect(target) && done()));
+  for (const event of ['change', 'focusout'] as const) element.addEventListener(event, ({ target }) => void (leaving && isSelect(target) && setTimeout(done)));
   const panels = () => [info, outline, tags, scenes, sections, storeys, variables, sun, panes, stereo];
   const refresh = () => {
-    waiting = pressed;
-    if (!pressed) for (const panel of panels()) panel.refresh();
+    waiting = leaving;
+    if (!leaving) for (const panel of panels()) panel.refresh();
     drawTrail();
     workspace?.refresh();
     view.invalidate();
@@ -268,6 +277,7 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       tools.drop();
       tools.run(work);
     },
+    refresh: () => refresh(),
     show(label, value, frame, done) {
       if (!showing || !model.previewing) {
         tools.drop();

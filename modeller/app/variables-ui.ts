@@ -9,6 +9,7 @@ import { calculate, CALC_ERRORS, type CalcCode } from '../units/lencalc';
 import { calcMessage } from '../units/typed-value';
 import { formatLength } from '../units/units';
 import { addVariable, type Edited, lookupOf, nameKey, parseCsv, removeVariable, renameVariable, setText } from '../units/variables';
+import { renew } from './fields-ui';
 import { askName, more, type Panel, type PanelHost } from './panels-ui';
 
 const [variableIcon] = iconNames('variable', 'dots');
@@ -60,8 +61,9 @@ export function createVariables(host: PanelHost, table: () => Promise<string | n
   const refresh = () => {
     const { variables } = host.model;
     const look = lookupOf(variables, host.units);
-    list.replaceChildren(
-      ...variables.map(({ name, text }) => {
+    renew(
+      list,
+      variables.map(({ name, text }) => {
         const input = h('input', { class: 'input', type: 'text', value: text, autocomplete: 'off', spellcheck: false, 'aria-label': name });
         input.onchange = () => {
           if (!take(setText(host.model.variables, name, input.value, host.units))) input.value = text;

@@ -88,5 +88,11 @@ test('a group is dragged into another one, a dimension moves it, and two section
   await page.getByRole('textbox', { name: 'Elevation of Level 1' }).fill('2.7m');
   await page.keyboard.press('Enter');
   await expect.poll(() => model((m) => m.storeys)).toEqual([{ name: 'Level 0', elevation: 0 }, { name: 'Level 1', elevation: 2.7 }, { name: 'Level 2', elevation: 6 }]);
+  // from one field into the next
+  await page.getByRole('textbox', { name: 'Elevation of Level 1' }).fill('2.8m');
+  await page.getByRole('textbox', { name: 'Elevation of Level 2' }).click();
+  await page.keyboard.type('5.5m');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => model((m) => m.storeys.map(({ elevation }) => elevation))).toEqual([0, 2.8, 5.5]);
   await app.look('levels');
 });
