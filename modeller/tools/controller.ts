@@ -164,7 +164,12 @@ export class Tools implements ToolDesk {
   /// A text typed into the value box. True when something took it.
   value(text: string): boolean {
     const typed = text.trim();
-    if (this.safe(() => this.tool.rawValue(typed))) return true;
+    try {
+      if (this.tool.rawValue(typed)) return true;
+    } catch (error) {
+      this.failed(error);
+      return false;
+    }
     const value = this.read(typed);
     if (!value || value.kind === 'error') {
       this.host.print(value?.message ?? t('m3d.tool.type_a_length'), 'bad');

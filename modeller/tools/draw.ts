@@ -1,6 +1,7 @@
 /// The tools that draw edges: line, rectangle, circle and polygon, arc. Until the click the shape is only a line over
 /// the view; then it is drawn into the open group as one step. A value typed right after it makes the shape anew.
 
+import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import { arcPoints, drawCurve, newCurve, ringPoints } from '../geometry/curves';
 import type { Def } from '../geometry/def';
@@ -232,21 +233,23 @@ export class RectTool extends PlaneTool {
 
   override rawValue(text: string): boolean {
     const parts = text.includes(';') ? text.split(';') : /[x×*]/i.test(text) ? text.split(/\s*[x×*]\s*/i) : text.split(',');
-    if (parts.length !== 2 || !this.rect) return false;
+    if (parts.length !== 2) return false;
+    if (!this.rect) throw new Refusal('m3d.tool.no_value_here');
     const sizes = parts.map((part) => {
       const value = part.trim() ? this.T.read(part) : null;
       return value?.kind === 'len' ? value.v : null;
     });
     // an empty part keeps its side
     const [w, h] = sizes.map((size, i) => size ?? (parts[i].trim() ? NaN : [this.rect!.w, this.rect!.h][i]));
-    if (!(Math.abs(w) > EPS && Math.abs(h) > EPS)) return false;
+    if (Number.isNaN(w + h)) return false;
+    if (Math.abs(w) <= EPS || Math.abs(h) <= EPS) throw new Refusal('m3d.tool.type_a_length_above_zero');
     const { rect } = this;
     const next: Rect = { ...rect, w: Math.abs(w), h: Math.abs(h), u: scale(rect.u, Math.sign(w)), v: scale(rect.v, Math.sign(h)) };
     if (this.p0) {
       this.draw(next);
       return true;
     }
-    if (!this.again(this.work(next))) return false;
+    if (!this.again(this.work(next))) throw new Refusal('m3d.tool.no_value_here');
     this.rect = next;
     this.h.vcb(this.vcbLabel, `${this.fmt(next.w)}; ${this.fmt(next.h)}`);
     return true;
