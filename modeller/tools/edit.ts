@@ -88,7 +88,7 @@ export class OffsetTool extends ClickTool {
       return this.draw();
     }
     this.face = this.faceAt(at);
-    if (this.face === null) return this.h.print(t('m3d.tool.offset_works_on_a_face'));
+    if (this.face === null) return this.noFace(at, 'm3d.tool.offset_works_on_a_face');
     [this.busy, this.d] = [true, 0];
     this.refresh();
   }

@@ -69,7 +69,7 @@ export class PushTool extends ClickTool {
     if (again && at.time - this.settled < SOON) return;
     if (this.held) this.cancel();
     const face = this.faceUnder(at);
-    if (!face) return this.h.print(t('m3d.tool.push_pull_works_on_a_face'));
+    if (!face) return this.noFace(at, 'm3d.tool.push_pull_works_on_a_face');
     if (again && this.last) return this.repeat(face.id);
     const scene = this.h.scene();
     const hit = scene.hit(this.h.cam.ray(at.x, at.y))!;

@@ -122,7 +122,7 @@ export class FollowTool extends Tool {
     const { def } = this.T.ctx();
     if (this.face === null) {
       const face = this.faceAt(at);
-      if (face === null) return this.h.print(t('m3d.tool.follow_works_on_a_face'));
+      if (face === null) return this.noFace(at, 'm3d.tool.follow_works_on_a_face');
       const { selected } = this;
       if (selected.length && !this.h.sel.some((item) => item.t === 'f' && item.id === face)) return this.take(face, pathOf(def, selected));
       [this.face, this.busy] = [face, true];

@@ -188,6 +188,11 @@ export class Tool {
     const name = by.path.length > path.length || !isWithin(path, by.path) ? model.placementAt(by.path.slice(0, isWithin(by.path, path) ? path.length + 1 : 1)) : null;
     return t('m3d.tool.stopped_touching', { name: name ? name.inst.name || model.def(name.inst.def)?.name || t('m3d.tool.touch_object') : t('m3d.tool.touch_loose') });
   }
+  /// Says why there is no face to work on under the pointer.
+  protected noFace(at: Pointer, why: string): void {
+    const { cam } = this.h;
+    this.h.print(t(this.h.scene().hit(cam.ray(at.x, at.y)) ? 'm3d.tool.open_first' : why));
+  }
   protected refresh(): void {
     this.h.tip(this.hint);
   }

@@ -118,6 +118,9 @@ test('a rectangle and a push take typed sizes, also after the click', () => {
   expect(solid()).toBe(3.87);
   click([9, 9, 0]);
   expect(said).toContain('works on a face');
+  model.change('group', (m) => m.group(m.root, [...m.root.faces.keys()].map((id) => ({ t: 'f', id })), 'group'));
+  click([2, 1.5, 0.3]);
+  expect(said).toContain('lies in a group');
 });
 
 test('a rectangle that begins on the edge between two faces lies on the one that the pointer goes to', () => {

@@ -90,6 +90,7 @@ export default texts({
   'm3d.tool.touch_object': 'a group',
   'm3d.tool.touch_loose': 'the model',
   'm3d.tool.push_again': 'Type another distance for this push, or double-click a face to repeat it.',
+  'm3d.tool.open_first': 'This face lies in a group. Open that first, by a double click with Select.',
   'm3d.tool.push_pull_works_on_a_face': 'Push/pull works on a face. One forms where lines close.',
   'm3d.tool.select_something_to_move_first_or': 'Click something to take it, or select it first.',
   'm3d.tool.move_start': 'Click a point to take hold. [Ctrl] makes a copy.',
