@@ -166,18 +166,13 @@ export class Tools implements ToolDesk {
     const typed = text.trim();
     try {
       if (this.tool.rawValue(typed)) return true;
+      const value = this.read(typed);
+      if (value && value.kind !== 'error' && this.tool.value(value, typed) !== false) return true;
+      this.host.print(!value ? t('m3d.tool.type_a_length') : value.kind === 'error' ? value.message : t('m3d.tool.no_value_here'), 'bad');
     } catch (error) {
       this.failed(error);
-      return false;
     }
-    const value = this.read(typed);
-    if (!value || value.kind === 'error') {
-      this.host.print(value?.message ?? t('m3d.tool.type_a_length'), 'bad');
-      return false;
-    }
-    const taken = this.safe(() => this.tool.value(value, typed) !== false) ?? false;
-    if (!taken) this.host.print(t('m3d.tool.no_value_here'), 'bad');
-    return taken;
+    return false;
   }
 
   read(text: string): TypedValue | null {

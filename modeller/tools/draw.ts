@@ -89,9 +89,8 @@ export class LineTool extends ClickTool {
 
   override value(value: TypedValue): boolean {
     if (!this.p0 || !this.cur || value.kind !== 'len') return false;
-    const way = sub(this.cur.p, this.p0);
-    if (length(way) <= EPS || Math.abs(value.v) <= EPS) return false;
-    this.draw(add(this.p0, unit(way), value.v));
+    if (Math.abs(value.v) <= EPS) return false;
+    this.draw(add(this.p0, this.wayTo(sub(this.cur.p, this.p0)), value.v));
     return true;
   }
 

@@ -1,12 +1,13 @@
 /// What every tool of the modeller is made of. A tool gets the pointer, typed values and Escape from the controller,
 /// and reaches the document, the view and the selection through its host.
 
+import { Refusal } from '../../base/refusal';
 import { t } from '../../shell/texts/i18n';
 import type { Camera } from '../../shell/view/camera';
 import type { Def } from '../geometry/def';
 import type { BrushKind } from '../geometry/sculpt';
 import type { Item } from '../geometry/selection';
-import type { Matrix, Vec3 } from '../geometry/vec';
+import { EPS, length, type Matrix, unit, type Vec3 } from '../geometry/vec';
 import type { Light } from '../model/lights';
 import type { Model, Step } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
@@ -187,6 +188,13 @@ export class Tool {
     if (!by) return '';
     const name = by.path.length > path.length || !isWithin(path, by.path) ? model.placementAt(by.path.slice(0, isWithin(by.path, path) ? path.length + 1 : 1)) : null;
     return t('m3d.tool.stopped_touching', { name: name ? name.inst.name || model.def(name.inst.def)?.name || t('m3d.tool.touch_object') : t('m3d.tool.touch_loose') });
+  }
+  /// Where a typed length goes: to the pointer, or along the axis that is held while that hasn't moved.
+  protected wayTo(v: Vec3): Vec3 {
+    const { lock } = this.T;
+    if (length(v) > EPS) return unit(v);
+    if (!lock || lock.kind === 'plane') throw new Refusal('m3d.tool.which_way');
+    return unit(lock.dir);
   }
   /// Says why there is no face to work on under the pointer.
   protected noFace(at: Pointer, why: string): void {

@@ -93,6 +93,15 @@ test('undo takes back what is under way, and no step before it', () => {
   expect([tools.back(), tools.back(), solid()]).toEqual([true, false, 30]);
 });
 
+test('a length typed before the pointer moved goes along the axis that is held', () => {
+  box();
+  tools.set('line');
+  click([6, 0, 0]);
+  expect([tools.value('1m'), said]).toEqual([false, expect.stringContaining('where it goes')]);
+  tools.key('ArrowUp');
+  expect([tools.value('3m'), model.box()!.max.map(Math.round)]).toEqual([true, [6, 3, 3]]);
+});
+
 test('a rectangle and a push take typed sizes, also after the click', () => {
   tools.set('rect');
   click([0, 0, 0]);

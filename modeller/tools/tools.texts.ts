@@ -66,6 +66,7 @@ export default texts({
 
   'm3d.tool.failed': 'That couldn’t be done. The model is as it was.',
   'm3d.tool.type_a_length': 'Type a length, such as 2400mm or 1.2m + 300mm.',
+  'm3d.tool.which_way': 'Move the pointer to where it goes, or hold an axis by an arrow key. Then type how far.',
   'm3d.tool.no_value_here': 'There is nothing that this value could change now.',
   'm3d.tool.type_a_length_above_zero': 'Type a length above zero.',
   'm3d.tool.type_a_factor_above_0_2': 'Type a factor above 0, such as 1.5, or three such as 2; 1; 1.',

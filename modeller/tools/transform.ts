@@ -206,8 +206,8 @@ export class MoveTool extends TransformTool {
 
   override value(value: TypedValue): boolean {
     if (this.p0) {
-      if (value.kind !== 'len' || length(this.delta) <= EPS || Math.abs(value.v) <= EPS) return false;
-      this.apply(scale(unit(this.delta), value.v));
+      if (value.kind !== 'len' || Math.abs(value.v) <= EPS) return false;
+      this.apply(scale(this.wayTo(this.delta), value.v));
       if (this.note) this.h.print(t('m3d.tool.stopped_at', { d: this.fmt(length(this.delta)), why: this.note }));
       this.finish();
       return true;
