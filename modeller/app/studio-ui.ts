@@ -204,8 +204,11 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       say(t('wexlan.mesh.opened'));
       return void tools.set('sculpt');
     }
+    const left = model.context(path)?.def;
     [path, sel] = [next, []];
+    if (left) model.dropEmpty(left);
     refresh();
+    settled();
   };
   const drawTrail = () => {
     trail.hidden = !path.length;

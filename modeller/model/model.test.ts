@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addPolygon } from '../geometry/regions';
-import { transformSel } from '../geometry/selection';
+import { deleteSel, transformSel } from '../geometry/selection';
 import { pushPull, solidInfo } from '../geometry/surface';
 import { translation, type Vec3 } from '../geometry/vec';
 import { Model } from './model';
@@ -78,4 +78,21 @@ test('a stored document comes back the same; a damaged one is refused whole', ()
   torn.defs[0].verts.pop();
   for (const bad of [loop, torn, {}, null, { defs: [] }]) expect(() => other.load(bad)).toThrow();
   expect(text(other)).toBe(text(model));
+});
+
+test('a group that was emptied goes when it is closed, and comes back with what was in it', () => {
+  const model = withBox();
+  const { id } = model.change('group', (m) => m.group(m.root, [...m.root.faces.keys()].map((face) => ({ t: 'f' as const, id: face })), 'group'));
+  const own = () => model.context([id])!.def;
+  model.dropEmpty(own());
+  expect(model.root.insts.size).toBe(1);
+  const whole = text(model);
+  model.change('delete', () => deleteSel(own(), [...own().edges.keys()].map((edge) => ({ t: 'e', id: edge }))), [own().id]);
+  model.dropEmpty(own());
+  const empty = text(model);
+  expect([model.defs.size, model.undoStack.length]).toEqual([1, 4]);
+  model.undo();
+  expect(text(model)).toBe(whole);
+  model.redo();
+  expect(text(model)).toBe(empty);
 });

@@ -490,6 +490,22 @@ export class Model {
     }
   }
 
+  /// Takes away a group that nothing is left in, when it is closed. That belongs to the newest step.
+  dropEmpty(def: Def): void {
+    if (def === this.root || def instanceof MeshDef || def.verts.size || def.insts.size || this.previewing) return;
+    for (const holder of this.defs.values()) {
+      for (const [id, inst] of holder.insts) {
+        if (inst.def !== def.id) continue;
+        holder.insts.delete(id);
+        holder.rev++;
+      }
+    }
+    this.purge();
+    const { lastStep } = this;
+    if (lastStep) lastStep.a = this.snap();
+    this.version++;
+  }
+
   /// Makes a step of what changed since a copy was taken. False when nothing did.
   push(label: string, before: Snap): boolean {
     settleDims(this);
