@@ -5,7 +5,7 @@ import { dispose, type Dispose } from '../../base/dispose';
 import { Refusal } from '../../base/refusal';
 import { busy } from '../../shell/busy/busy';
 import { resolveUnit } from '../../shell/dialogs/unit-question';
-import { freshId, type HostFile } from '../../shell/files/host-file';
+import { freshId } from '../../shell/files/host-file';
 import { formatLocale, t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
 import type { Severity } from '../../shell/context';
@@ -120,16 +120,6 @@ function widthOf({ batches }: LoadedModel): number {
     }
   }
   return Math.max(0, high[0] - low[0], high[1] - low[1]);
-}
-
-/// The open model that a file was read into. A second one of it would be saved over the first.
-export async function openedFrom({ path, handle }: HostFile, models: readonly ModelEntry[]): Promise<ModelEntry | null> {
-  for (const entry of models) {
-    const { file, link } = entry;
-    if (!file || link) continue;
-    if (path ? file.path === path : handle && file.handle && (await handle.isSameEntry(file.handle).catch(() => false))) return entry;
-  }
-  return null;
 }
 
 interface Note {

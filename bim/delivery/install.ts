@@ -75,10 +75,10 @@ export function install(app: HalvynContext): Dispose {
     }),
     // who began to count goes on counting without opening the panel
     app.on('active', async () => {
-      const entry = app.cur();
-      if (!entry) return;
+      if (!app.cur()) return;
       const { hoursSession, isCounted } = await import('./hours/session');
-      if (isCounted(entry)) hoursSession(app);
+      const entry = app.cur(); // the one before may be closed by now
+      if (entry && isCounted(entry)) hoursSession(app);
     }),
     checkPanel(app, {
       id: 'hours', label: 'hours.title', tip: 'hours.tip', icon: hoursIcon, side: 'bottom', with: 'problems', tall: true, guest: true, group: 'quantities',

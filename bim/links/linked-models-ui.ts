@@ -7,6 +7,8 @@ import { h } from '../../shell/look/h';
 import type { HalvynContext } from '../core/state';
 import { I4 } from '../ifc/geometry/math';
 import { commit } from '../core/commit';
+import { openedFrom } from '../core/opened-from';
+import { wordsOf } from '../core/words-of';
 import type { Operation } from '../write/operation';
 import { editLinkLook } from './link-look-ui';
 import { lookFor, mayLook, setLinkLook } from './link-looks';
@@ -27,10 +29,22 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
   const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'look', 'state'].map((name) => h('th', null, t(`links.col.${name}`, { view: viewName }))), h('th'))), body);
   const empty = h('p', { class: 'muted' }, t('links.empty'));
 
-  const choose = async (): Promise<HostFile | undefined> => (await host.openFile([{ description: 'IFC', extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx'] }]))[0];
+  const choose = async (): Promise<HostFile | undefined> => {
+    const [file] = await host.openFile([{ description: 'IFC', extensions: ['.ifc', '.ifczip', '.ifcxml', '.ifcx'] }]);
+    const isOwn = !!file && (await openedFrom(file, [app.cur()!]));
+    if (isOwn) say(t('links.err.self'));
+    return isOwn ? undefined : file;
+  };
   const read = async (id: string, file?: HostFile) => {
     let done = false;
-    await app.guard(async () => void (done = await links.read(id, file)));
+    say('');
+    await app.guard(async () => {
+      try {
+        done = await links.read(id, file);
+      } catch (error) {
+        say(wordsOf(error)); // the status line is covered by the dialog
+      }
+    });
     draw();
     return done;
   };
@@ -54,13 +68,8 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
     return true;
   };
   const refresh = async (each: ModelLink) => {
-    let done = false;
-    try {
-      done = await read(each.id);
-    } catch {
-      // a browser lets a file that changed be read again only when it is chosen again
-    }
-    if (done || (await relocate(each, await choose()))) say(t('links.read', { file: each.name }));
+    // a file that has moved, or that a browser lets be read only when it is chosen anew
+    if ((await read(each.id)) || (await relocate(each, await choose()))) say(t('links.read', { file: each.name }));
   };
   const place = async ({ id, name }: ModelLink, mode: LinkMode) => {
     if (mode === 'points') {

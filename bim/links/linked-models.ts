@@ -39,9 +39,11 @@ export interface LinkedModels {
 interface Link {
   host: ModelEntry;
   id: string;
+  name: string; // another link may get the identifier of a removed one
   file: HostFile;
-  entry: ModelEntry | null;
+  entry: ModelEntry | null; // null as well when the person closed it
   failed?: string; // stamp of a state of the file that did not open
+  removed?: boolean; // taken out of the model, which an undo may take back
 }
 
 const WATCH = 2000; // ms between two looks whether a file has changed
@@ -50,7 +52,7 @@ export function linkedModels(app: HalvynContext): LinkedModels {
   const { models, ST } = app;
   const links: Link[] = [];
   const hearers: (() => void)[] = [];
-  const of = (id: string) => links.find((link) => link.host === app.cur() && link.id === id);
+  const of = (id: string) => links.find((link) => !link.removed && link.host === app.cur() && link.id === id);
   const list = () => {
     const host = app.cur();
     return host ? readLinks(writerOf(host)) : [];
@@ -63,20 +65,22 @@ export function linkedModels(app: HalvynContext): LinkedModels {
   const close = async (link: Link) => {
     const { entry } = link;
     link.entry = null;
-    if (entry && models.includes(entry)) await app.closeModel?.(entry);
+    if (!entry || !models.includes(entry)) return;
+    await app.closeModel?.(entry);
     ST.modelUi?.kit.buildScene();
   };
-  /// The model that was there stays until the new one is open.
-  const open = async (link: Link, m: Matrix, bytes?: Uint8Array) => {
-    const entry = await app.openIfc(bytes ?? (await link.file.bytes()), { name: link.file.name, file: link.file, link: true });
-    if (!entry) return;
+  /// The model that was there stays until the new one is open, and so does the file that is watched.
+  const open = async (link: Link, m: Matrix, file = link.file, bytes?: Uint8Array) => {
+    const entry = await app.openIfc(bytes ?? (await file.bytes()), { name: file.name, file, link: true });
+    if (!entry) return false;
     const before = link.entry;
-    link.entry = entry;
+    Object.assign(link, { entry, file, failed: undefined });
     if (before?.visible === false) entry.visible = false;
     if (before && models.includes(before)) await app.closeModel?.(before);
     place(entry, link.host, m);
     show3d();
     for (const run of hearers) run();
+    return true;
   };
   const looks = (): LinkLooks => (app.cur() ? readLinkLooks(writerOf(app.cur()!)) : new Map());
   const show3d = () => {
@@ -103,14 +107,10 @@ export function linkedModels(app: HalvynContext): LinkedModels {
         if (!bytes || (/\.ifc$/i.test(file.name) && !isWhole(bytes))) return;
         const record = list().find(({ id }) => id === link.id);
         if (!record) return;
-        const before = link.file;
-        link.file = file;
         try {
-          await open(link, record.m, bytes);
-          link.failed = undefined;
+          await open(link, record.m, file, bytes);
           app.status(app.t('links.read', { file: file.name }), false, true);
         } catch {
-          link.file = before;
           link.failed = stamp;
         }
       });
@@ -126,9 +126,11 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     const records = new Map(list().map((record) => [record.id, record]));
     for (const link of links.filter((each) => each.host === host)) {
       const record = records.get(link.id);
-      if (!record) await close(link);
+      const wasRemoved = link.removed;
+      link.removed = record?.name !== link.name;
+      if (!record || link.removed) await close(link);
       else if (link.entry) place(link.entry, link.host, record.m);
-      else await open(link, record.m); // the link was taken back and made again
+      else if (wasRemoved) await open(link, record.m);
     }
   };
 
@@ -152,6 +154,16 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     });
   };
 
+  /// Hands a link to the model that was read again from the file of the one that held it.
+  const inherit = (link: Link): boolean => {
+    const next = app.cur();
+    const record = next?.name === link.host.name && !of(link.id) && list().find(({ id, name }) => id === link.id && name === link.name);
+    if (!next || !record) return false;
+    link.host = next;
+    if (link.entry) place(link.entry, next, record.m);
+    return true;
+  };
+
   const self: LinkedModels = {
     list,
     looks,
@@ -159,13 +171,16 @@ export function linkedModels(app: HalvynContext): LinkedModels {
     async read(id, file) {
       const host = app.cur();
       const record = list().find((each) => each.id === id);
-      let link = of(id);
-      const from = file ?? (link && fresh(link.file));
+      const known = of(id);
+      const from = file ?? (known && fresh(known.file));
       if (!host || !record || !from) return false;
-      if (link) link.file = from;
-      else links.push((link = { host, id, file: from, entry: null }));
-      await open(link, record.m);
-      return !!link.entry;
+      const link = known ?? { host, id, name: record.name, file: from, entry: null };
+      if (!known) links.push(link);
+      try {
+        return await open(link, record.m, from);
+      } finally {
+        if (!known && !link.entry) links.splice(links.indexOf(link), 1);
+      }
     },
     byMap(id) {
       const [host, link] = [app.cur(), of(id)?.entry];
@@ -180,11 +195,13 @@ export function linkedModels(app: HalvynContext): LinkedModels {
       app.on('active', (entry) => {
         if (entry && app.host.desktop) void find();
       }),
-      app.on('models', () => {
+      app.on('models', async () => {
         // the person closed a linked model, or the one that links it
         for (const link of [...links]) {
-          if (!models.includes(link.host)) links.splice(links.indexOf(link), 1);
-          else if (link.entry && !models.includes(link.entry)) link.entry = null;
+          if (link.entry && !models.includes(link.entry)) link.entry = null;
+          if (models.includes(link.host) || inherit(link)) continue;
+          links.splice(links.indexOf(link), 1);
+          await close(link);
         }
         if (links.length) show3d(); // the list shows and hides models, too
       }),

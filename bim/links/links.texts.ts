@@ -60,6 +60,7 @@ export default texts({
   'links.hint.3': 'Click a second point of the linked file.',
   'links.hint.4': 'Click where that one belongs. It only gives the direction.',
   'links.err.points': 'The two points must lie apart.',
+  'links.err.self': 'This is the open model itself. Link another file.',
   'links.err.map': 'Both files need a place on the map for this.',
   'links.verb.found': 'found elsewhere',
   'links.verb.linked': 'linked',
