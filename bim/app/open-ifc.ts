@@ -91,6 +91,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   await instead?.();
   viewer.setModel(opened, mi);
   await nextTurn();
+  source.begun?.(entry);
   models.push(entry);
   const across = opened.storeys.length ? widthOf(opened) / 1000 : 0;
   if (early) app.status(t('open.early', { file: name }), true);

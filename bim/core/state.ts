@@ -63,6 +63,8 @@ export interface OpenSource {
   recovered?: boolean;
   link?: boolean;
   layers?: Resolve; // finds what an IFCX file imports
+  /// Hears of the model before anybody can work on it.
+  begun?: (entry: ModelEntry) => void;
   /// Clears away what the model takes the place of. Called when it is read, so that nothing is lost when it isn't.
   instead?: () => Promise<void>;
 }

@@ -581,6 +581,7 @@ export class LiveClient {
         this.adapter.apply(edit.ops, 'rebase');
         edit.applied = true;
       } catch (error) {
+        this.adapter.apply(edit.inverse, 'rollback'); // of what was written until then
         console.warn('An edit waits for its refusal.', error);
       }
     }

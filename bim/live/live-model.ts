@@ -18,8 +18,9 @@ export interface SharedModel {
 
 export interface LiveModelOptions {
   model: SharedModel | null; // a guest has none until the snapshot comes
-  /// Opens bytes as the application's model.
-  open(bytes: Uint8Array, name: string): Promise<SharedModel>;
+  /// Opens bytes as the application's model. `begun` has it before anybody can work on it: what the person does while
+  /// the views are still being made belongs to the session.
+  open(bytes: Uint8Array, name: string, begun: (model: SharedModel) => void): Promise<unknown>;
   /// Lines changed that the person did not write: the views follow. `by` is empty where only own work came off.
   refresh(model: SharedModel, journal: Journal, by: number[], label: string): void;
   /// An edit made more new lines than one may at once, and was taken back.
@@ -246,7 +247,7 @@ export function createLive(options: LiveModelOptions): LiveModel {
         others = false;
       }
     },
-    load: async ({ name, bytes }) => hook(await options.open(bytes, name || 'model.ifc')),
+    load: async ({ name, bytes }) => void (await options.open(bytes, name || 'model.ifc', hook)),
 
     claim(from, to) {
       if (from <= block[0]) return;

@@ -119,7 +119,18 @@ export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}
     client.connect();
     return person;
   };
-  const adapter = (model: SharedModel | null, told: { refreshed: number }) => createLive({ model, open: opened, refresh: () => void told.refreshed++, tooMany() {} });
+  const adapter = (model: SharedModel | null, told: { refreshed: number }, first?: (editor: IfcEditor) => void) =>
+    createLive({
+      model,
+      async open(bytes, name, begun) {
+        const made = await opened(bytes, name);
+        begun(made);
+        first?.(made.editor);
+        await new Promise((done) => setTimeout(done, 5)); // the views are made
+      },
+      refresh: () => void told.refreshed++,
+      tooMany() {},
+    });
 
   const told = { refreshed: 0 };
   const live = adapter({ name: 'house.ifc', editor }, told);
@@ -136,9 +147,10 @@ export async function liveRoom(before: (editor: IfcEditor) => unknown = () => {}
     network,
     host,
     people,
-    async join(name: string, given = secret, transport = network.transport): Promise<Person> {
+    /// `first` is what they do before the views are there.
+    async join(name: string, given = secret, transport = network.transport, first?: (editor: IfcEditor) => void): Promise<Person> {
       const heard = { refreshed: 0 };
-      const own = adapter(null, heard);
+      const own = adapter(null, heard, first);
       const person = add(own, new LiveClient(transport, own, { name, link: { room, secret: given }, ...quick }), heard);
       await until(() => ['live', 'ended'].includes(person.client.status));
       return person;

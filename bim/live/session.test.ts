@@ -198,6 +198,14 @@ describe('a session', () => {
     expect(file.inverse('IFCRELCONTAINEDINSPATIALSTRUCTURE', 'RelatedElements').has(his)).toBe(true);
   });
 
+  test('what a guest does while the views are still being made reaches the others', async () => {
+    room = await liveRoom();
+    const ben = await room.join('Ben', undefined, undefined, (editor) => editor.setAttribute(30, 'Name', 'at once'));
+    await room.settled();
+    expect(nameOf(room.host)).toBe('at once');
+    expect(linesOf(ben.editor)).toEqual(linesOf(room.host.editor));
+  });
+
   test('a lost connection loses nothing', async () => {
     room = await liveRoom();
     const [anna, ben] = [room.host, await room.join('Ben')];

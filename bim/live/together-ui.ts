@@ -335,18 +335,20 @@ export async function joinFromPage(app: HalvynContext): Promise<void> {
   if (!answer) return;
   const { own, invite } = answer;
   const { busy } = await import('../../shell/busy/busy');
-  await busy({ title: t('live.joining'), sound: false }, async ({ progress }) => {
+  await busy({ title: t('live.joining'), sound: false, cancel: true }, async ({ signal, progress }) => {
     const joined = join(app, invite, options(app, own));
+    signal.addEventListener('abort', () => joined.leave());
     const { client } = joined;
     let begun = false;
     const start = () => {
       if (begun || (client.status !== 'live' && client.status !== 'ended')) return;
       begun = true;
+      if (client.ended === 'left') return; // cancelled
       if (client.copy && client.status === 'live') beginCopy(app, joined, own);
       else begin(app, joined);
     };
     joined.onChange(start);
-    client.on('receiving', (part) => progress(part, t('live.receiving')));
+    client.on('receiving', (part) => (part < 1 ? progress(part, t('live.receiving')) : progress(null, ''))); // then it is opened, which has a card of its own
     await new Promise<void>((done) => {
       const off = joined.onChange(() => {
         if (client.status !== 'live' && client.status !== 'ended') return;

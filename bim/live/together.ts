@@ -318,10 +318,8 @@ function liveModelOf(app: HalvynContext, model: ModelEntry | null): LiveModel {
   };
   const live = createLive({
     model,
-    async open(bytes, name) {
-      const entry = await app.openIfc(bytes, { name });
-      if (!entry) throw new Error(app.t('live.err.model'));
-      return entry;
+    async open(bytes, name, begun) {
+      if (!(await app.openIfc(bytes, { name, begun }))) throw new Error(app.t('live.err.model'));
     },
     refresh(shared, journal, by, label) {
       waiting = { journal: mergeJournals(waiting?.journal, journal), by: [...new Set([...(waiting?.by ?? []), ...by])], label };
