@@ -1,10 +1,12 @@
 import { describe, expect, test } from 'vitest';
+import { randomFrom } from '../../base/random';
 import * as IfcEngine from '../ifc/engine';
 import { op } from '../write/operation';
 import { guid, HOUSE, openIfc } from '../write/sample-model';
 import { ModelWriter } from '../write/writer';
 import { changeLevel, newLevel, newLevelBelow, setLevel } from '../building/level-changes';
 import { addLevel, levelAbove, readLevels } from './levels';
+import { randomEdit } from './random-edits';
 import { emptyBuilding, openBuilding } from '../building/sample-building';
 
 /// Storeys of another program at these heights, in metres, with the stated heights of the level set.
@@ -109,4 +111,30 @@ describe('moving levels', () => {
     expect(heights()).toEqual([500, 500, 500, 0]);
     expect(() => op((run) => setLevel(run, guid('nobody'), { elevation: 1 }))({ W: null, api, mid })).toThrow('model.err.nolevel');
   });
+});
+
+test('after any edit the levels are those that the saved file has', async () => {
+  const { editor, w } = await openBuilding([0, 3000, 6000]);
+  const random = randomFrom(3);
+  const storey = () => readLevels(w())[Math.floor(random() * readLevels(w()).length)];
+  const steps = [
+    () => randomEdit(Math.floor(random() * 1e6)),
+    () => op((run) => void run.makeNamed('IFCWALL', { GlobalId: run.guid(), Name: run.L('W') })),
+    () => changeLevel(storey().guid, { elevation: Math.round(random() * 20) * 500 }),
+    () => op((run) => run.write({ ...run.touch(storey().id), Name: run.L(`L${random()}`) })),
+    () => op((run) => void run.upsertPset(storey().id, 'Orvane_Level', [['Height', 'IFCPOSITIVELENGTHMEASURE', 2000 + Math.round(random() * 2000)]])),
+    () => op((run) => void run.movePlacement(run.read.r(run.index.ofType('IFCBUILDING')[0], 'ObjectPlacement')!, 0, 0, Math.round(random() * 9) * 100, 0)),
+  ];
+  for (let i = 0; i < 120; i++) {
+    try {
+      if (random() < 0.3) editor.undo();
+      else editor.modelChange(steps[Math.floor(random() * steps.length)](), { label: 'x' });
+    } catch {
+      // a refused edit leaves all as it was
+    }
+    const now = readLevels(w());
+    const api = new IfcEngine.IfcAPI();
+    await api.Init({ booleanKernel: false });
+    expect(now).toEqual(readLevels(new ModelWriter(IfcEngine, api, api.OpenModel(editor.api.file(editor.mid!).save()))));
+  }
 });

@@ -2,6 +2,7 @@
 /// stands on one. The list is read anew after every write, so a storey written earlier in the same run is in it.
 
 import { refuse } from '../../base/refusal';
+import { lineIndex, referencesOf } from '../write/line-index';
 import type { ModelWriter } from '../write/writer';
 
 export interface Level {
@@ -29,20 +30,70 @@ export const DEFAULT_HEIGHT = 3000; // mm
 /// The least height that follows from the gap to the next storey.
 const LEAST_GAP = 1000; // mm
 
-/// The list is asked for many times between two writes. Kept by index, as some readers know of a few lines only.
-const lists = new WeakMap<ModelWriter['index'], { version: number; levels: readonly Level[] }>();
+/// The list is asked for after every write, and most writes are about something else: it is read again when a line
+/// changed that it was read from, or a relation came that names a storey. Kept by index, as some readers know of a few
+/// lines only.
+interface Known {
+  version: number; // of the file
+  levels: readonly Level[];
+  lines: ReadonlySet<number>;
+}
+const lists = new WeakMap<ModelWriter['index'], Known>();
 
 export function readLevels(w: ModelWriter): Level[] {
-  const known = lists.get(w.index);
-  if (known?.version === w.file.version) return [...known.levels];
-  const levels = levelsNow(w);
-  lists.set(w.index, { version: w.file.version, levels });
-  return [...levels];
+  let known = lists.get(w.index);
+  if (!known || !stands(w, known)) {
+    const levels = levelsNow(w);
+    lists.set(w.index, (known = { version: w.file.version, levels, lines: linesOf(w, levels) }));
+  }
+  return [...known.levels];
+}
+
+const UNITS = /^IFC(PROJECT|UNITASSIGNMENT|SIUNIT|CONVERSIONBASEDUNIT|MEASUREWITHUNIT)$/;
+const RELATIONS = /^IFCREL(AGGREGATES|DEFINESBYPROPERTIES)$/;
+
+function stands({ file, index }: ModelWriter, known: Known): boolean {
+  if (known.version === file.version) return true;
+  const changed = index === lineIndex(file) ? index.changedSince(known.version) : null;
+  if (!changed) return false;
+  for (const line of changed) {
+    const type = file.type(line) ?? '';
+    if (known.lines.has(line) || type === 'IFCBUILDINGSTOREY' || UNITS.test(type)) return false;
+    if (RELATIONS.test(type) && referencesOf(file.readable(line) ?? []).some((id) => known.lines.has(id))) return false;
+  }
+  known.version = file.version;
+  return true;
+}
+
+/// The storeys with where they stand, what their sets say, and what they are parts of.
+function linesOf({ file, index, read }: ModelWriter, levels: readonly Level[]): Set<number> {
+  const found = new Set<number>();
+  const follow = (id: number | undefined) => {
+    if (id === undefined || found.has(id)) return;
+    found.add(id);
+    for (const other of referencesOf(file.readable(id) ?? [])) follow(other);
+  };
+  const above = (id: number) => {
+    if (found.has(id)) return;
+    found.add(id);
+    follow(read.r(id, 'ObjectPlacement'));
+    for (const relation of index.usersOf(id, 'IFCRELDEFINESBYPROPERTIES')) {
+      found.add(relation);
+      follow(read.r(relation, 'RelatingPropertyDefinition'));
+    }
+    for (const relation of index.usersOf(id, 'IFCRELAGGREGATES')) {
+      found.add(relation);
+      const whole = read.r(relation, 'RelatingObject');
+      if (whole !== undefined && whole !== id) above(whole);
+    }
+  };
+  for (const { id } of levels) above(id);
+  return found;
 }
 
 /// For a reader that knows of fewer lines but of the same storeys: they need not be read again.
 export function shareLevels(from: ModelWriter, to: ModelWriter): void {
-  lists.set(to.index, { version: from.file.version, levels: readLevels(from) });
+  lists.set(to.index, { version: from.file.version, levels: readLevels(from), lines: new Set() });
 }
 
 function levelsNow(w: ModelWriter): Level[] {

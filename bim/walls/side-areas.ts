@@ -68,8 +68,9 @@ export function syncWallSides(w: ModelWriter): number {
   const all = readWalls(w);
   const storeys = new Map<number, Wall[]>();
   if (rule?.junction === 'clear') for (const wall of all) (storeys.get(wall.storey) ?? storeys.set(wall.storey, []).get(wall.storey)!).push(wall);
+  const anyOthers = !!rule || methodsStated(w);
   for (const wall of all) {
-    if (wall.foreign && !rule && !readMethodName(w, wall)) continue;
+    if (wall.foreign && (!anyOthers || (!rule && !readMethodName(w, wall)))) continue;
     const cuts = voids.get(wall.id) ?? [];
     const sets = cuts.map((id) => w.defs(id).map(({ def }) => def));
     const covered = coveredLength(wall, storeys.get(wall.storey) ?? []);
@@ -99,6 +100,10 @@ function statingSet(w: ModelWriter, wall: number): Stating | null {
   }
   return null;
 }
+
+/// Whether any quantities say how they were measured. Mostly none do, and then no wall needs to be asked.
+const methodsStated = (w: ModelWriter): boolean =>
+  w.index.derive('quantities with a method', ['IFCELEMENTQUANTITY'], () => w.index.ofType('IFCELEMENTQUANTITY').some((id) => w.read.str(w.read.a(id, 'MethodOfMeasurement'))));
 
 /// The method by which this application has measured a wall of another program.
 function readMethodName(w: ModelWriter, wall: Wall): string {
