@@ -59,7 +59,7 @@ function stands({ file, index }: ModelWriter, known: Known): boolean {
   for (const line of changed) {
     const type = file.type(line) ?? '';
     if (known.lines.has(line) || type === 'IFCBUILDINGSTOREY' || UNITS.test(type)) return false;
-    if (RELATIONS.test(type) && referencesOf(file.readable(line) ?? []).some((id) => known.lines.has(id))) return false;
+    if (RELATIONS.test(type) && index.read.refs(index.read.a(line, 'RelatedObjects')).some((id) => known.lines.has(id))) return false;
   }
   known.version = file.version;
   return true;
@@ -69,7 +69,8 @@ function stands({ file, index }: ModelWriter, known: Known): boolean {
 function linesOf({ file, index, read }: ModelWriter, levels: readonly Level[]): Set<number> {
   const found = new Set<number>();
   const follow = (id: number | undefined) => {
-    if (id === undefined || found.has(id)) return;
+    // every relation names the owner
+    if (id === undefined || found.has(id) || file.type(id) === 'IFCOWNERHISTORY') return;
     found.add(id);
     for (const other of referencesOf(file.readable(id) ?? [])) follow(other);
   };
@@ -82,9 +83,10 @@ function linesOf({ file, index, read }: ModelWriter, levels: readonly Level[]): 
       follow(read.r(relation, 'RelatingPropertyDefinition'));
     }
     for (const relation of index.usersOf(id, 'IFCRELAGGREGATES')) {
-      found.add(relation);
       const whole = read.r(relation, 'RelatingObject');
-      if (whole !== undefined && whole !== id) above(whole);
+      if (whole === undefined || whole === id) continue; // its own parts: rooms come and go
+      found.add(relation);
+      above(whole);
     }
   };
   for (const { id } of levels) above(id);
