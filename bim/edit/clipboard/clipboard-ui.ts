@@ -12,6 +12,7 @@ import type { Ghost } from '../modify/ghosts';
 import type { PlanEdges } from '../modify/ghosts-3d-ui';
 import { looksOf } from '../modify/looks-ui';
 import { takeCopy, type Taken } from '../transform/copies';
+import { byKind } from '../transform/kinds';
 import { pasteMove } from '../../model/moving/motions';
 import { outermost } from '../transform/transform-ops';
 import { CLIP_KEY, elementClip, elementsClip, libKey, pickStorey, placementClip, readClip, writeClip, type Clip, type ElementsClip, type ItemMeta, type PlacementClip } from './clips';
@@ -81,11 +82,16 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
   };
   const copyable = () => {
     const w = kit().writer();
-    const ids = picked().filter((id) => w.storeyOfId(id) !== null);
+    // a site has one ground, and pads go with their walls
+    const onSite = (id: number) => w.file.type(w.containerOf(id) ?? 0) === 'IFCSITE' && byKind(w, [id]).kinds.every(({ kind }) => kind.kind !== 'laid');
+    const ids = picked().filter((id) => w.storeyOfId(id) !== null || onSite(id));
     const elements = ids.filter((id) => w.read.is(id, 'IFCELEMENT') || DRAWN.some((set) => w.file.type(id) === 'IFCANNOTATION' && ownSet(w, id, set)));
     // rooms go with the walls round them
     return elements.length ? [...elements, ...ids.filter((id) => w.file.type(id) === 'IFCSPACE')] : [];
   };
+
+  /// In whose plan the places of things on the site are told.
+  const storeyShown = () => kit().S.level || (kit().S.data?.levels[0]?.id ?? null);
 
   const placeOf = (id: number, storey: number): Point => {
     const w = kit().writer();
@@ -106,7 +112,8 @@ export function createClipboard(app: HalvynContext, kit: () => DrawKit, store: S
     const ids = copyable();
     if (!ids.length) return null;
     const w = kit().writer();
-    const storey = w.storeyOfId(ids[0])!;
+    const storey = w.storeyOfId(ids[0]) ?? storeyShown();
+    if (storey === null) return null;
     const { box: flat, ...look } = looksOf(app, kit(), ids, storey);
     const box = flat && { ...flat, z0: 0, z1: 0 };
     const anchor = anchorOf(placeOf(ids[0], storey), box);

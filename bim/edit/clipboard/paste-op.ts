@@ -30,7 +30,8 @@ export const pasteTaken = (now: () => Taken, { storey, motion, keepNumbers = fal
     const to = storeyId(w, storey);
     const levels = readLevels(w);
     // elements of several storeys keep their distance
-    const storeyOf = (from: number) => sameStepUp(levels, from, taken.groups[0].storey, to)?.id ?? to;
+    // and what stands on the site stays there
+    const storeyOf = (from: number) => (w.file.type(from) === 'IFCSITE' ? from : (sameStepUp(levels, from, taken.groups[0].storey, to)?.id ?? to));
     const made = putOnStorey(w, taken, { to, storeyOf, motion, keepNumbers: keepNumbers && numbersFree(w, taken) });
     const ids = taken.ids.flatMap((id) => made.get(id) ?? []);
     if (view) for (const settle of PASTED) settle(w, ids, view);

@@ -53,6 +53,7 @@ export interface MovedKind {
   pset?: string; // the set that marks its elements,
   owns?(w: ModelWriter, id: number): boolean; // or what else tells them
   move(w: ModelWriter, ids: ReadonlySet<number>, motion: MotionContext): void;
+  stays?: string; // of what is "laid": what is said, as a text key, when nothing else is to be moved
 }
 
 /// Runs another operation as a part of this change.

@@ -102,7 +102,8 @@ const idsOf = (w: ModelWriter, guids: readonly string[]): number[] => [...new Se
 function movable(w: ModelWriter, guids: readonly string[]): number[] {
   const ids = outermost(w, idsOf(w, guids)).filter((id) => !SPATIAL.test(w.file.type(id) ?? ''));
   if (!ids.length) refuse('model.move.nothing');
-  if (byKind(w, ids).kinds.some(({ kind, ids: laid }) => kind.kind === 'laid' && laid.size === ids.length)) refuse('model.move.laid');
+  const laid = byKind(w, ids).kinds.find(({ kind, ids: own }) => kind.kind === 'laid' && own.size === ids.length);
+  if (laid) refuse(laid.kind.stays ?? 'model.move.laid');
   return ids;
 }
 const SPATIAL = /^IFC(PROJECT|SITE|BUILDING|BUILDINGSTOREY)$/;

@@ -5,13 +5,13 @@ import { dispose, type Dispose } from '../../../base/dispose';
 import { apply } from '../../ifc/geometry/math';
 import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
-import { SPEC_MOVERS } from '../../edit/transform/kinds';
+import { SPEC_MOVERS, within } from '../../edit/transform/kinds';
 import { ownedElements } from '../../plan/tools/owned-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
 import { terrain as wallGround } from '../../walls/shapes/ground';
 import { siteGround } from '../../walls/shapes/site-ground';
-import { moveTreesIn, readTrees, TREE_PSET } from '../planting/planting-model';
+import { changePlanting, moveTreesIn, PLANTING_PSET, readPlantings, readTrees, TREE_PSET } from '../planting/planting-model';
 import { plantingTool, plantKinds, plantPicture, plantSection, plantsHere, treeTool } from '../planting/planting-ui';
 import { brushTool } from './brush-ui';
 import { exportLandXml } from './ground-file-ui';
@@ -20,13 +20,23 @@ import { groundHere, groundPicture } from './ground-here-ui';
 import { groundKinds, groundSection } from './ground-section-ui';
 import { GROUND_TOOLS, padTool, pavingTool, regionTool, terrainTool } from './ground-tools-ui';
 import { readHardscape, xformHardscapeIn } from './hardscape';
-import { HARD_PSET, REGION_PSET } from './marked';
+import { HARD_PSET, PAD_PSET, REGION_PSET, TERRAIN_PSET } from './marked';
 import { readRegions, reshapeRegionIn } from './regions';
 import { groundLookup, readTerrain } from './terrain';
 
 wallGround.groundOf = (w, storey) => groundLookup(w, storey) ?? siteGround(w, storey);
 
 SPEC_MOVERS.push(
+  { kind: 'laid', className: 'IFCGEOGRAPHICELEMENT', pset: TERRAIN_PSET, move: () => {}, stays: 'res.err.stays' },
+  { kind: 'laid', className: 'IFCGEOGRAPHICELEMENT', pset: PAD_PSET, move: () => {}, stays: 'res.err.padstays' },
+  {
+    kind: 'planting',
+    className: 'IFCGEOGRAPHICELEMENT',
+    pset: PLANTING_PSET,
+    move(w, ids, { world }) {
+      for (const { id, guid, rec } of readPlantings(w)) if (ids.has(id)) within(w, changePlanting(guid, { points: rec.points.map(([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point) }));
+    },
+  },
   {
     kind: 'paving',
     className: 'IFCSLAB',

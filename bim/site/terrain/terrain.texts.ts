@@ -94,6 +94,8 @@ export default texts({
   'res.br.3d.need': 'Open the 3D view first.',
   'res.br.none': 'Nothing under the brush can move. Building pads and paving keep their ground.',
   'res.err.schema': 'This file is in IFC2X3, which has no terrain. Save it as IFC4 first.',
+  'res.err.stays': 'The ground stays where it was measured. Its spots are changed with Terrain.',
+  'res.err.padstays': 'A building pad follows its walls. Move the walls.',
   'res.err.spots': 'The ground needs at least three spots.',
   'res.err.nosurface': 'These points lie on one line. The ground needs an area.',
   'res.err.surface': 'The shaped ground could not be laid.',

@@ -49,6 +49,17 @@ test('a garden is laid out and planted', async () => {
   await press('Escape');
   expect(await count(app, 'Orvane_Tree')).toBe(planted + 1);
   await press('Escape');
+  // one more like it
+  const onSite = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.writer().index.ofType('IFCGEOGRAPHICELEMENT').length);
+  const before = await onSite();
+  await click(-9000, -9000);
+  await press('Control+c');
+  await press('Control+v');
+  await page.waitForFunction(() => halvynApp.ST.modelUi!.kit.S.tool === 'placing');
+  await click(-9000, -4500);
+  await expect.poll(onSite).toBe(before + 1);
+  await press('Escape');
+  await press('Escape');
   await look3d(app, [-26, 15, 38], [4, 0, -4]);
   await app.look('garden');
 
@@ -58,7 +69,6 @@ test('a garden is laid out and planted', async () => {
   await table.getByText('Field maple').waitFor();
   await app.look('garden-plants');
 
-  await press('Control+z');
-  await press('Control+z');
+  for (let i = 0; i < 3; i++) await press('Control+z');
   expect(await count(app, 'Orvane_Tree')).toBe(0);
 });
