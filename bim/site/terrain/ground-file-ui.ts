@@ -167,9 +167,10 @@ async function makeGround(kit: DrawKit, read: Survey, unitMm: number, far: numbe
   }
   const lost = read.pts.length - survey.pts.length;
   const place = placeOf(w, survey, unitMm, middleOfBuilding(kit), reproject);
+  const shaped = readTerrain(w)?.brush;
   const spec = groundSpec(survey, place, unitMm, groundDetail(), isMetric(kit.units) ? 500 : FT);
   if (!kit.commit(placeTerrain(spec), { label: t('res.terrain'), verb: t('model.verb.placed') })) return false;
-  const said = [far ? t('res.tr.stray', { n: far }) : '', place.how === 'map' ? fit : '', thinNote(readTerrain(kit.writer()), kit)]; // the end of a long line is cut off
+  const said = [shaped ? t('res.tr.unshaped') : '', far ? t('res.tr.stray', { n: far }) : '', place.how === 'map' ? fit : '', thinNote(readTerrain(kit.writer()), kit)]; // the end of a long line is cut off
   if (place.how === 'moved') said.push(t('res.tr.moved', { height: lenMark(place.datum, isMetric(kit.units) ? 'm' : 'ftdec') }));
   if (place.how === 'map') said.push(t('res.tr.onmap'));
   if (lost) said.push(t('res.tr.lost', { n: lost }));

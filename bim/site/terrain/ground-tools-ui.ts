@@ -43,8 +43,10 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
     const { commit, status, units } = kit();
     if (spots.length < 3) return status(t('res.err.spots'), true);
     const points = spots.flatMap(({ p, z }) => [...p, z]);
+    const shaped = readTerrain(kit().writer())?.brush;
     const done = commit(placeTerrain({ source: 'sketch', points, interval: isMetric(units) ? 500 : FT }), { label: t('res.terrain'), verb: t('model.verb.placed') });
     if (done) kit().setTool('select');
+    if (done && shaped) status(t('res.tr.unshaped'));
   };
   /// Not under the application's guard: what is busy takes no change.
   const read = async () => {

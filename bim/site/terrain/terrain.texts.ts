@@ -33,6 +33,7 @@ export default texts({
   'res.tr.onmap': 'The ground lies where the map says.',
   'res.tr.lost': { one: '{n} point has no place on the model’s map and was left out.', other: '{n} points have no place on the model’s map and were left out.' },
   'res.tr.stray': { one: '{n} point far from all others was left out.', other: '{n} points far from all others were left out.' },
+  'res.tr.unshaped': 'The ground is new, without what the brush had done to the old one. Undo brings that back.',
   'res.tr.interval': 'Contours every',
   'res.tr.base': 'Ground below',
   'res.tr.basemode': 'Underside',
