@@ -132,7 +132,7 @@ export function outside(polygons: readonly Point[][], line: Point[]): Point[][] 
         parts.push([to]);
       }
     }
-    if (at < long - 1e-6) parts.at(-1)!.push(b);
+    if (!within.length || at < long - 1e-6) parts.at(-1)!.push(b);
     else parts.splice(-1, 1, [b]);
   }
   return parts.filter((part) => part.length > 1);
