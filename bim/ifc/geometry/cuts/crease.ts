@@ -10,7 +10,9 @@ const ROUND = Math.cos((31 * Math.PI) / 180);
 
 /// The angle in degrees from which two faces of an element have an edge between them. The planes of a roof meet at far
 /// less than the sides of a round column do: those of a hip at a pitch of 15° at 21°. Arched ones have narrow bands.
-export const creaseAngle = (className: string | undefined): number => (className?.toUpperCase() === 'IFCROOF' ? 9 : 30);
+/// The triangles of a steep hill are no planes, but a slope of 1 : 1 has its edge.
+export const creaseAngle = (className: string | undefined): number => ANGLES[className?.toUpperCase() ?? ''] ?? 30;
+const ANGLES: Record<string, number | undefined> = { IFCROOF: 9, IFCGEOGRAPHICELEMENT: 40 };
 
 const MOST = 20_000; // triangles, beyond which a roof is tiles rather than planes
 
