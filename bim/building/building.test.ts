@@ -8,7 +8,7 @@ import { readWalls } from '../walls/wall-model';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
 import { placeFloor } from '../floors/place-floor';
-import { changeLevel, newLevel, removeLevel } from './level-changes';
+import { changeLevel, movesAlone, newLevel, removeLevel } from './level-changes';
 import { quantity } from '../write/quantities';
 import { readDerived } from '../spaces/derive';
 import { placeTags } from '../spaces/room-ops';
@@ -54,6 +54,11 @@ test('a level between two others takes its share of the height, and nothing is l
   expect([walls()[0], walls()[7]]).toEqual([[0, 3000], [2, 3000]]);
   expect(rooms().toSorted()).toEqual([1400, 1600, 3000]);
   expect(readDerived(w()).floors.map(({ guid }) => guid)).toEqual(floors);
+  // still empty, it can be set to its height between them, while a full one takes along what is above
+  expect([1000, 2999, 3500, -10].map((to) => movesAlone(w(), levels()[1], to))).toEqual([true, true, false, false]);
+  expect(movesAlone(w(), levels()[2], 3200)).toBe(false);
+  commit(changeLevel(levels()[1].guid, { elevation: 1000, shiftAbove: false }));
+  expect(levels().map(({ elevation }) => elevation)).toEqual([0, 1000, 3000, 6000]);
   commit(removeLevel(levels()[1].guid));
   expect([levels()[0].height, rooms()]).toEqual([3000, [3000, 3000]]);
   expect(() => commit(removeLevel(levels()[0].guid))).toThrow('model.err.level.full');

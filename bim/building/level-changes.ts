@@ -185,6 +185,21 @@ export function levelName(levels: readonly Level[], n: number): string {
   }
 }
 
+/// What stands on a level, without rooms that were only found in it.
+function standsOn(w: ModelWriter, storey: number): { count: number; found: ReadonlySet<number> } {
+  const found = new Set(readRooms(w, storey).flatMap(({ id, name }) => (name ? [] : [id])));
+  return { count: partsOf(w, storey).filter((id) => !found.has(id)).length, found };
+}
+
+/// Whether a level can go to a height by itself: nothing stands on it yet, and it stays between its neighbours. Any other
+/// takes the levels above along.
+export function movesAlone(w: ModelWriter, { id }: Pick<Level, 'id'>, elevation: number): boolean {
+  const stack = levelsBeside(readLevels(w), id);
+  const at = stack.findIndex((level) => level.id === id);
+  const [below, above] = [stack[at - 1], stack[at + 1]];
+  return !!above && elevation < above.elevation && elevation > (below?.elevation ?? -Infinity) && !standsOn(w, id).count;
+}
+
 /// Removes a level that nothing stands on any more. Rooms that were only found in it go with it; what drafting views
 /// keep there stays in them.
 export const removeLevel = (guid: string) =>
@@ -194,9 +209,7 @@ export const removeLevel = (guid: string) =>
     const [other] = levelsBeside(levels, level.id).filter(({ id }) => id !== level.id);
     if (!other) refuse('model.err.level.last');
     rehangDetails(w, level.id, other.id);
-    const rooms = readRooms(w, level.id).filter(({ name }) => !name);
-    const found = new Set(rooms.map(({ id }) => id));
-    const n = partsOf(w, level.id).filter((id) => !found.has(id)).length;
+    const { count: n, found } = standsOn(w, level.id);
     if (n) refuse('model.err.level.full', { name: level.name, n });
     w.dropProduct([...found, level.id]);
     keepStacked(w, levels, []);

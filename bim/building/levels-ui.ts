@@ -10,7 +10,7 @@ import type { HalvynContext } from '../core/state';
 import type { DrawKit } from '../plan/draw/kit';
 import { lenMark } from '../core/units';
 import { createOptions, type OptionField } from '../plan/tools/options-ui';
-import { changeLevel, levelName, newLevel, newLevelBelow, removeLevel } from './level-changes';
+import { changeLevel, levelName, movesAlone, newLevel, newLevelBelow, removeLevel } from './level-changes';
 import { levelAbove, levelsBeside, readLevels, type Level } from '../model/levels';
 
 export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
@@ -60,7 +60,7 @@ export function installLevels(app: HalvynContext, kit: () => DrawKit): Dispose {
     if (!level) return [];
     return [
       { kind: 'text', id: 'name', label: t('level.name'), value: level.name, set: (name) => change({ name }) },
-      { kind: 'length', id: 'elevation', label: t('level.elevation'), least: -Infinity, value: level.elevation, set: (elevation) => change({ elevation }) },
+      { kind: 'length', id: 'elevation', label: t('level.elevation'), least: -Infinity, value: level.elevation, set: (elevation) => change({ elevation, shiftAbove: !movesAlone(kit().writer(), level, elevation) }) },
       { kind: 'length', id: 'height', label: t('level.height'), value: level.height, set: (height) => change({ height }) },
     ];
   });
