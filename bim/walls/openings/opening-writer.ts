@@ -23,7 +23,7 @@ import {
   DETAIL_PSET, DETAIL_ROWS, FILL_KIND, FILL_PSET, libraryOf, nextMark, readOpenings,
 } from './opening-records';
 import { DOOR_TYPES, openingType, openingTypeName, WINDOW_TYPES, type OpeningType } from './opening-types';
-import { solidItems } from './solids';
+import { solidItems, turnedSolids } from './solids';
 import { openingTypeLine, operationAttributes, turnsLeft } from './type-lines';
 import { withOtherType } from './types-of-others';
 
@@ -222,11 +222,27 @@ export function writeOpening(w: ModelWriter, { id, opening }: { id: number; open
     ...operationAttributes(w, className, type, left),
   });
   const t = thicknessAt(wall, record);
-  const body = (record.family && openingFamilies.shape(w, record, t)) || (library ? libraryShape(w, library, record) : null);
-  const items = () => [...solidItems(w, openingParts(type, record, t)), ...(type.kind === 'window' ? [...projectItems(w, record, wall), ...shadeItems(w, record, wall)] : [])];
+  const turned = turnInOpening(w, id, opening, record);
+  // in axes that are turned round, both of its sides are the other way
+  const inAxes: Opening = turned ? { ...record, face: 'left', hand: record.hand === 'a' ? 'b' : 'a' } : record;
+  const body = (record.family && openingFamilies.shape(w, inAxes, t)) || (library ? libraryShape(w, library, inAxes) : null);
+  const parts = () => openingParts(type, record, t);
+  const items = () => [...solidItems(w, turned ? turnedSolids(parts(), record.width) : parts()), ...(type.kind === 'window' ? [...projectItems(w, record, wall), ...shadeItems(w, record, wall)] : [])];
   w.setShape(id, body ?? [w.rep('body', 'Body', 'SweptSolid', items())]);
   writeSets(w, id, record, type);
   retype(w, id, library?.typeId ?? openingTypeLine(w, type, record.hand, record.face));
+}
+
+/// To others a door opens towards its own y axis, so one that opens to the wall's right stands turned round in its opening.
+function turnInOpening(w: ModelWriter, id: number, opening: number, { kind, face, width }: Opening): boolean {
+  const turned = kind === 'door' && face === 'right';
+  const lp = w.read.r(id, 'ObjectPlacement');
+  const from = w.read.r(opening, 'ObjectPlacement');
+  if (lp === undefined || from === undefined || w.read.r(lp, 'PlacementRelTo') !== from) return false;
+  const m = w.relMatrix(from, lp);
+  const x = turned ? width : 0;
+  if (Math.abs(m[12] - x) > 1e-3 || m[0] > 0 === turned) w.movePlacement(lp, x, 0, 0, turned ? 180 : 0);
+  return turned;
 }
 
 /// A library item's shape, stretched to the opening along the axes that its type names, and mirrored as the opening is

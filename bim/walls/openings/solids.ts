@@ -33,6 +33,18 @@ export const STYLES = {
 } satisfies Record<string, Style>;
 export type StyleKey = keyof typeof STYLES;
 
+/// The same solids in axes that are turned round, with their origin at the other end of the opening.
+export const turnedSolids = (solids: readonly Solid[], width: number): Solid[] =>
+  solids.map((solid): Solid => {
+    if ('box' in solid) {
+      const [x0, y0, z0, x1, y1, z1] = solid.box;
+      return { ...solid, box: [width - x1, -y1, z0, width - x0, -y0, z1] };
+    }
+    if ('poly' in solid) return { ...solid, poly: solid.poly.map(([x, y]) => [width - x, -y]) };
+    // the outline is seen from its other end, and runs the other way round
+    return { ...solid, section: solid.section.map(([y, z]): Point => [-y, z]).reverse(), x0: width - solid.x1, x1: width - solid.x0 };
+  });
+
 /// Writes the solids as styled representation items and gives their ids.
 export function solidItems(w: ModelWriter, solids: readonly Solid[]): number[] {
   const styles = new Map<StyleKey, number>();
