@@ -3,7 +3,9 @@ import type { Point } from '../../base/plane';
 import { removeDrawn, placeDrawnFloor } from '../floors/floor-ops';
 import { newBuildingOp } from '../edit/buildings/building-op';
 import { addOption, addSet, makePrimary, toOption } from '../model/design-options';
-import { drawWalls } from '../walls/wall-ops';
+import { changeWall, drawWalls } from '../walls/wall-ops';
+import { placeRoof, readRoofs } from '../roofs/roofs';
+import { placeStair, readStairs, stairHeight } from '../stairs/stairs';
 import { readWalls } from '../walls/wall-model';
 import { op } from '../write/operation';
 import { savedText } from '../write/sample-model';
@@ -62,6 +64,22 @@ test('a level between two others takes its share of the height, and nothing is l
   commit(removeLevel(levels()[1].guid));
   expect([levels()[0].height, rooms()]).toEqual([3000, [3000, 3000]]);
   expect(() => commit(removeLevel(levels()[0].guid))).toThrow('model.err.level.full');
+});
+
+test('a stair goes on to the floor that it led to, and a roof follows its walls, when a level comes between', async () => {
+  const { commit, levels, w } = await house();
+  const [ground, first] = levels();
+  commit(placeStair({ storey: ground.guid, start: [500, 500] }));
+  commit(placeRoof({ storey: first.guid, seed: [2500, 2000], preset: 'hip' }));
+  const climbs = () => stairHeight(readStairs(w())[0], ground.id, levels());
+  const eaves = () => readRoofs(w())[0].key;
+  const before = eaves();
+  commit(newLevel({ name: 'Gallery', elevation: 1600 }));
+  commit(newLevel({ name: 'Attic', elevation: 4500 }));
+  expect(climbs()).toMatchObject({ height: 3000, top: { name: 'Level 1' } });
+  const [, east] = readWalls(w(), first.id);
+  commit(changeWall(east.guid, { a: [6000, 0], b: [6000, 4000] }));
+  expect(eaves()).not.toBe(before);
 });
 
 test('floors and walls go in one step', async () => {

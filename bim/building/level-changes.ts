@@ -10,6 +10,7 @@ import type { ModelWriter } from '../write/writer';
 import { addLevel, buildingOf, DEFAULT_HEIGHT, LEVEL_PSET, levelAbove, levelsBeside, readLevels, topLevelChoices, type Level } from '../model/levels';
 import { regenAll } from './regen-all';
 import { readRooms } from '../spaces/spaces';
+import { keepArrivals } from '../stairs/stairs';
 
 export { topLevelChoices };
 
@@ -139,6 +140,7 @@ export function levelIn(w: ModelWriter, spec: LevelSpec): number {
   const height = Math.min(spec.height ?? Infinity, next ? next.elevation - spec.elevation : Infinity);
   const { id } = addLevel(w, { ...spec, building, height: Number.isFinite(height) ? height : undefined });
   keepStacked(w, before, [id]);
+  keepArrivals(w, before);
   regenAll(w);
   return id;
 }

@@ -236,10 +236,9 @@ export function addRoof(w: ModelWriter, { storey, seed, preset = 'hip', shape, .
 
 export const placeRoof = (spec: NewRoof) => op((w) => addRoof(w, spec));
 
-/// The roofs that the walls of a storey carry: they stand in it or in the one above.
+/// The roofs that the walls of a storey carry. They stand in it or in a higher one: the next when they were made.
 export function roofsOver(w: ModelWriter, storey: number, levels: readonly Level[]): Roof[] {
   const level = levels.find(({ id }) => id === storey);
   if (!level || !inUse(w, ROOF_PSET)) return [];
-  const above = levelAbove(levels, storey);
-  return [...readRoofs(w, storey), ...(above ? readRoofs(w, above.id) : [])].filter(({ walls }) => walls === level.guid);
+  return readRoofs(w).filter(({ walls }) => walls === level.guid);
 }

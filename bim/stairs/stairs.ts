@@ -111,6 +111,15 @@ export function stairHeight({ top, rise, topLevel, fixedHeight }: Pick<StairSpec
   return { height: fixedHeight > 0 ? fixedHeight : (own?.height ?? USUAL), top: null };
 }
 
+/// After a level came between two others: stairs that climb to the next one go on arriving where they did.
+export function keepArrivals(w: ModelWriter, before: readonly Level[]): void {
+  const now = readLevels(w);
+  for (const { id, storey, top, topLevel } of readStairs(w)) {
+    const to = top === 'level' && !topLevel && storey !== null ? levelHigher(before, storey) : null;
+    if (to && levelHigher(now, storey!)?.id !== to.id) w.upsertPset(id, STAIR_PSET, fieldRows(w, FIELDS, { topLevel: to.guid }));
+  }
+}
+
 export function layoutOf(stair: Stair, levels: readonly Level[]): StairLayout | null {
   const layout = stairLayout(stair, stairHeight(stair, stair.storey, levels).height);
   return 'error' in layout ? null : layout;
