@@ -129,7 +129,8 @@ function titleItems(cell: Cell, { values, label }: TitleWords): DrawItem[] {
 
 function projectItems(cell: Cell, { values, label }: TitleWords): DrawItem[] {
   const room = cell.w - 2 * INSET;
-  const lines = [values['@project.name'], values['@site.address']?.replace(/\s*\n\s*/g, ', '), values['@client.name']].filter((each): each is string => !!each);
+  // many programs keep a number in the name
+  const lines = [values['@project.longname'] || values['@project.name'], values['@site.address']?.replace(/\s*\n\s*/g, ', '), values['@client.name']].filter((each): each is string => !!each);
   const top = cell.y + cell.h - INSET - capitalOf(SMALL);
   return [
     labelItem(cell, label('project')),
