@@ -34,6 +34,7 @@ export default texts({
   'tip.roof.window': 'Sets a window into the side of a roof.',
   'tip.roof.dormer': 'Puts a dormer with its window onto a side of a roof.',
   'tip.roof.gutter': 'Hangs gutters and downpipes under the eaves of a roof.',
+  'tip.mass.bay': 'Puts a bay onto a side of a mass, or takes a recess out of it. Walls that stand already get one with the Wall tool.',
   'tip.roof.plane': 'Draws one plane by its outline, for flat roofs, porches and lean-tos.',
   'tip.floor.place': 'Lays a floor where walls close a room, or under the whole building.',
   'tip.floor.draw': 'Draws a floor by its outline.',
