@@ -75,7 +75,7 @@ export async function linkFor(store: PartStore, w: ModelWriter, guid: string): P
 
 /// Takes what came back for this model out of the post. What can't be read is told to `refused`; an update of a newer
 /// version stays for an application that understands it.
-export async function takeUpdates(store: PartStore, w: ModelWriter, refused: (error: Refusal) => void): Promise<void> {
+export async function takeUpdates(store: PartStore, w: ModelWriter, refused: (error: Refusal, link: string) => void): Promise<void> {
   const book = await readBook(store, w);
   for (const link of book.size ? await store.keys('update') : []) {
     const record = book.get(link);
@@ -86,7 +86,7 @@ export async function takeUpdates(store: PartStore, w: ModelWriter, refused: (er
       update = readUpdate(raw);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      refused(error);
+      refused(error, link);
       if (error.key === 'partlink.err.version') continue;
     }
     if (update && update.rev > record.rev) {

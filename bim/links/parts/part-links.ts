@@ -3,6 +3,7 @@
 import { Refusal } from '../../../base/refusal';
 import { sizeOf } from '../../../formats/partlink/mesh';
 import type { PartStore } from '../../../shell/files/part-links';
+import { formatLocale } from '../../../shell/texts/i18n';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
@@ -35,12 +36,12 @@ export function partLinks(app: HalvynContext, store: PartStore): PartLinks {
   const { t } = app;
   const entries = () => app.models.filter((entry) => !entry.link);
 
-  const size = (values: number[]) => values.map((mm) => Math.round(mm).toLocaleString()).join(' × ');
+  const size = (values: number[]) => values.map((mm) => Math.round(mm).toLocaleString(formatLocale())).join(' × ');
   const summary = ({ comparison, stale }: Changed): string => {
     if (!comparison) return t('partlink.err.gone');
     if (comparison.same) return t('partlink.same');
     const { before, after, percent } = comparison;
-    const pct = percent === null ? '' : ` (${percent < 0 ? '' : '+'}${percent.toFixed(1)} %)`;
+    const pct = percent === null ? '' : ` (${percent < 0 ? '' : '+'}${percent.toLocaleString(formatLocale(), { minimumFractionDigits: 1, maximumFractionDigits: 1 })} %)`;
     return [t('partlink.change', { a: size(sizeOf(before)), b: size(sizeOf(after)), pct }), stale ? t('partlink.stale') : ''].join(' ').trim();
   };
   const rowOf = async (entry: ModelEntry, record: PartRecord): Promise<LinkRow> => {
@@ -72,12 +73,18 @@ export function partLinks(app: HalvynContext, store: PartStore): PartLinks {
     return done;
   };
 
+  const told = new Set<string>(); // links whose update waits for a newer version of this page
+
   return {
     async refresh() {
       let changed = 0;
       for (const entry of entries()) {
         const w = writerOf(entry);
-        await takeUpdates(store, w, (error) => app.status(wordsOf(error), true));
+        await takeUpdates(store, w, (error, link) => {
+          if (error.key === 'partlink.err.version' && told.has(link)) return;
+          told.add(link);
+          app.status(wordsOf(error), true);
+        });
         changed += [...(await readBook(store, w)).values()].filter(({ state }) => state === 'changed').length;
       }
       return changed;

@@ -71,16 +71,21 @@ export function createParts(app: HalvynContext): Parts {
   const button = (label: string, act: () => unknown, kind = '') => h('button', { type: 'button', class: `button ${kind}`, onclick: () => void act() }, label);
   const answers = (row: LinkRow, size = '') => [
     row.changed?.comparison && button(t('partlink.take'), () => answer(row, true), `primary ${size}`),
-    button(t('partlink.keep'), () => answer(row, false), size),
+    button(t(row.changed?.comparison ? 'partlink.keep' : 'partlink.discard'), () => answer(row, false), size),
   ];
+  const answered = new Set<string>(); // links whose question is still on the page
   const answer = async (row: LinkRow, taken: boolean) => {
-    later.delete(row.record.link);
+    const { link } = row.record;
+    if (answered.has(link)) return; // a double click
+    answered.add(link);
+    later.delete(link);
     try {
       await links.answer(row, taken);
     } catch (error) {
       app.status(wordsOf(error), true);
     }
     await look();
+    answered.delete(link);
   };
 
   const tray = h('div', { class: 'copies', role: 'status' });
@@ -142,8 +147,18 @@ export function createParts(app: HalvynContext): Parts {
   };
 
   let looking: Promise<void> | null = null;
-  /// When the person comes back from the other window, and after each answer.
-  const look = (): Promise<void> => (looking ??= lookNow().finally(() => (looking = null)));
+  let outdated = false; // something has changed since the look began
+  /// When the person comes back from the other window, and after each answer and edit.
+  const look = (): Promise<void> => {
+    outdated = true;
+    return (looking ??= lookUntilDone().finally(() => (looking = null)));
+  };
+  const lookUntilDone = async () => {
+    while (outdated) {
+      outdated = false;
+      await lookNow();
+    }
+  };
   const lookNow = async () => {
     if (document.hidden || !app.cur()) return;
     try {
@@ -183,6 +198,7 @@ export function createParts(app: HalvynContext): Parts {
       ),
       app.palettes.add({ id: PANEL, label: 'partlink.title', icon: panelIcon, side: 'right', with: 'panel', guest: true, element: panel }),
       app.on('selection', drawPicked),
+      app.on('edit', () => void (changed && !answered.size && look())),
       app.on('models', () => void look()),
       app.on('active', () => void look()),
     ),

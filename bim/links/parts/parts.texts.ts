@@ -18,6 +18,7 @@ export default texts({
   'partlink.stale': 'It was changed here as well; that would be lost.',
   'partlink.take': 'Take the new shape',
   'partlink.keep': 'Keep mine',
+  'partlink.discard': 'Discard it',
   'partlink.later': 'Later',
   'partlink.again': 'Reshape it again',
   'partlink.show': 'Show it in the model',

@@ -57,7 +57,7 @@ test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusi
   await page.getByText('came back from Wexlan').waitFor();
   await page.getByRole('status').getByText(/\(\+25\.0 %\)/).waitFor();
   await app.look('part-back');
-  await page.getByRole('button', { name: 'Take the new shape' }).click();
+  await page.getByRole('button', { name: 'Take the new shape' }).dblclick(); // which takes it once, as undo shows
   await expect.poll(height).toBe(3500);
   await expect.poll(() => page.getByText('came back from Wexlan').count()).toBe(0);
 
