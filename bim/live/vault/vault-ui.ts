@@ -42,9 +42,9 @@ export async function openVault(app: HalvynContext): Promise<void> {
     return Number.isNaN(time.getTime()) ? iso : time.toLocaleString(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' });
   };
   const answerOf = (status: number) => (status === 401 || status === 403 ? t('vault.cloud.signin') : status ? t('vault.cloud.err', { status }) : t('vault.cloud.away'));
-  const failed = (reason: unknown) => {
+  const failed = (reason: unknown, what = 'vault.err.read') => {
     const { code, message } = reason as { code?: string; message?: string };
-    error.textContent = reason instanceof CloudError ? answerOf(reason.status) : code === 'busy' ? t('vault.err.busy') : t('vault.err.read', { why: message ?? String(reason) });
+    error.textContent = reason instanceof CloudError ? answerOf(reason.status) : code === 'busy' ? t('vault.err.busy') : t(what, { why: message ?? String(reason) });
   };
 
   const who = () => ({ user: user.value, machine: navigator.platform, indexer: indexLinks });
@@ -121,7 +121,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
     try {
       await vault!.folder.write(path, await file.bytes());
     } catch (reason) {
-      failed(reason);
+      failed(reason, 'vault.err.write');
     }
     await refresh();
   };
@@ -130,23 +130,26 @@ export async function openVault(app: HalvynContext): Promise<void> {
     error.textContent = '';
     localStorage.setItem(NAME, user.value.trim());
     vault = new Vault(vault!.folder, who());
+    body.inert = true; // what it offers may be over in a moment
     try {
       const result = await change(vault);
       if (!result.ok) error.textContent = t(`vault.err.${result.code}`, { user: result.lock?.user ?? '' });
       if (!result.ok && result.code === 'no_user') user.focus();
     } catch (reason) {
-      failed(reason);
+      failed(reason, 'vault.err.write');
     }
     await refresh();
+    body.inert = false;
   };
-  /// What the person has changed in the file since would be lost, so they are asked.
+  const compare = (doc: Doc) => vault!.compare(doc).catch(() => 'modified');
+  /// What the person has changed in the file since would be lost, so they are asked. A file that is gone comes back.
   const giveBack = async (doc: Doc) => {
-    const isModified = await vault!.isModified(doc).catch(() => true);
-    const answer = isModified && (await ask(doc.path, t('vault.undo.ask'), [{ id: '', label: t('shell.cancel') }, { id: 'keep', label: t('vault.undo.keep') }, { id: 'drop', label: t('vault.undo.drop'), kind: 'danger' }]));
-    if (!isModified || answer) await run((each) => each.undoCheckOut(doc.id, { revert: answer === 'drop' }));
+    const now = await compare(doc);
+    const answer = now === 'modified' && (await ask(doc.path, t('vault.undo.ask'), [{ id: '', label: t('shell.cancel') }, { id: 'keep', label: t('vault.undo.keep') }, { id: 'drop', label: t('vault.undo.drop'), kind: 'danger' }]));
+    if (now !== 'modified' || answer) await run((each) => each.undoCheckOut(doc.id, { revert: answer === 'drop' || now === 'missing' }));
   };
   const putBack = async (doc: Doc, rev: string) => {
-    const sure = !(await vault!.isModified(doc).catch(() => true)) || (await ask(doc.path, t('vault.restore.ask', { rev }), [{ id: '', label: t('shell.cancel') }, { id: 'yes', label: t('vault.do.restore', { rev }), kind: 'danger' }]));
+    const sure = (await compare(doc)) !== 'modified' || (await ask(doc.path, t('vault.restore.ask', { rev }), [{ id: '', label: t('shell.cancel') }, { id: 'yes', label: t('vault.do.restore', { rev }), kind: 'danger' }]));
     if (sure) await run((each) => each.restore(doc.id, rev));
   };
   /// Asks for a note, and does nothing when the person thinks better of it.
@@ -156,7 +159,8 @@ export async function openVault(app: HalvynContext): Promise<void> {
     if (answer) await run((each) => change(each, note.value));
   };
 
-  const button = (label: string, action: () => unknown, kind = '') => h('button', { type: 'button', class: `button small ${kind}`, onclick: () => void action() }, label);
+  // after the first click of a double one, something else may stand there
+  const button = (label: string, action: () => unknown, kind = '') => h('button', { type: 'button', class: `button small ${kind}`, onclick: ({ detail }: MouseEvent) => void (detail > 1 || action()) }, label);
 
   const details = (doc: Doc) => openDocument(app, vault!, doc, { when, ...(doc.lock && vault!.isMine(doc.lock) && { putBack: (rev: string) => putBack(doc, rev) }) });
   const actions = (doc: Doc): MenuItem[] => {
@@ -267,6 +271,11 @@ export async function openVault(app: HalvynContext): Promise<void> {
         : []),
     );
   };
+
+  // others, and other programs, have gone on meanwhile
+  const stop = new AbortController();
+  addEventListener('focus', () => void (vault && !body.inert && refresh()), { signal: stop.signal });
+  void dialog.closed.then(() => stop.abort());
 
   const kept = localStorage.getItem(FOLDER);
   draw();

@@ -130,6 +130,7 @@ export default texts({
 
   'vault.err.folder': 'Documents can’t be kept in this folder: the browser may not write there.',
   'vault.err.read': 'The folder can’t be read: {why}',
+  'vault.err.write': 'It could not be done in this folder: {why}',
   'vault.err.busy': 'Somebody else is changing something in the folder. Try again in a moment.',
   'vault.err.not_found': 'This document is no longer in the vault.',
   'vault.err.outside': 'This path leads out of the folder.',

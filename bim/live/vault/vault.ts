@@ -492,9 +492,10 @@ export class Vault {
     return sha;
   }
 
-  /// Whether the file of a document differs from its revision.
-  async isModified({ path, sha }: Doc): Promise<boolean> {
-    return ((await this.shaOf(path)) ?? sha) !== sha;
+  /// How the file of a document stands to its revision now.
+  async compare({ path, sha }: Doc): Promise<'same' | 'modified' | 'missing'> {
+    const now = await this.shaOf(path);
+    return now === sha ? 'same' : now ? 'modified' : 'missing';
   }
 }
 

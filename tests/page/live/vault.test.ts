@@ -1,6 +1,6 @@
 /// Two people share a folder: one checks a document out and in, the other approves it.
 
-import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
@@ -24,10 +24,19 @@ test('a document is checked out by one, checked in, submitted, and approved by t
 
   const anna = await open('Anna');
   const { page } = anna;
-  await page.getByRole('button', { name: 'Start a vault here' }).click();
+  await page.getByRole('button', { name: 'Start a vault here' }).dblclick();
   await page.getByRole('listitem').filter({ hasText: 'notes.txt' }).getByRole('button', { name: 'Add' }).click();
+  await row(page).getByRole('button', { name: 'Check out' }).dblclick(); // which is no second one that is refused
+  await row(page).getByText('by you').waitFor();
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  // a file that somebody deleted comes back with its last revision
+  await rm(join(folder, 'notes.txt'));
+  await row(page).getByRole('button', { name: 'More for notes.txt' }).click();
+  await page.getByRole('menuitem', { name: 'Give it back without a revision' }).click();
   await row(page).getByRole('button', { name: 'Check out' }).click();
   await row(page).getByText('by you').waitFor();
+  expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first');
   await anna.look('vault');
 
   const ben = await open('Ben');
