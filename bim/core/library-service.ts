@@ -1,6 +1,7 @@
 /// The library service of the suite, and outside feeds that speak as it does: where they are, who is signed in, and one
 /// request. All that the Library panel, families, fences and regulations fetch goes through here.
 
+import { readAnswer } from '../../base/bytes';
 import { refuse, Refusal } from '../../base/refusal';
 import { listOf, parsed, recordOf } from '../write/rows';
 
@@ -119,32 +120,7 @@ export async function getJson(address: string, { base = libraryBase(), ask = (..
 
 /// The body as bytes, given up as soon as it is larger than allowed.
 export async function readCapped(response: Response, max = MAX_ANSWER_BYTES): Promise<Uint8Array> {
-  const tooBig = () => new Error('answer too big');
-  if (Number(response.headers.get('content-length')) > max) {
-    await response.body?.cancel();
-    throw tooBig();
-  }
-  if (!response.body) {
-    const bytes = new TextEncoder().encode(await response.text());
-    if (bytes.length > max) throw tooBig();
-    return bytes;
-  }
-  const reader = response.body.getReader();
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for (let step = await reader.read(); !step.done; step = await reader.read()) {
-    size += step.value.length;
-    if (size > max) {
-      await reader.cancel();
-      throw tooBig();
-    }
-    chunks.push(step.value);
-  }
-  const all = new Uint8Array(size);
-  let at = 0;
-  for (const chunk of chunks) {
-    all.set(chunk, at);
-    at += chunk.length;
-  }
-  return all;
+  const bytes = await readAnswer(response, max);
+  if (!bytes) throw new Error('answer too big');
+  return bytes;
 }

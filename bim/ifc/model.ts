@@ -2,6 +2,7 @@
 /// and removed since. A record is parsed when somebody asks for it. Saving copies every untouched record
 /// byte for byte.
 
+import { joinBytes } from '../../base/bytes';
 import { schemaFor, type Schema, type SchemaKey } from './schema';
 import { formatValue, hasParameter, parseComplex, parseParams, refsAt, scanStep, StepError, type ComplexPart, type ScanIndex, type ScanProblem, type StepHeader } from './step';
 import type { StepValue } from './types';
@@ -386,14 +387,7 @@ export class IfcFile {
   }
 
   save(options: SaveOptions = {}): Uint8Array {
-    const parts = [...this.parts(options)];
-    const out = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-    let at = 0;
-    for (const part of parts) {
-      out.set(part, at);
-      at += part.length;
-    }
-    return out;
+    return joinBytes([...this.parts(options)]);
   }
 
   /// Writes the file piece by piece; no buffer ever holds the whole of it.
@@ -404,12 +398,7 @@ export class IfcFile {
     let total = 0;
     const flush = async () => {
       if (!size) return;
-      const joined = new Uint8Array(size);
-      let at = 0;
-      for (const part of waiting) {
-        joined.set(part, at);
-        at += part.length;
-      }
+      const joined = joinBytes(waiting);
       waiting = [];
       size = 0;
       await write(joined);

@@ -1,6 +1,8 @@
 /// The model on its way to somebody: cut into pieces that are packed and opened each by itself, so that the first
 /// travel while the last are made. In a page workers do it, and the windows of both ends stay usable meanwhile.
 
+import { readBytes } from '../../base/bytes';
+
 export const PIECE = 2 << 20; // bytes of the file
 const SMALL = 65_536; // bytes that are not worth packing
 
@@ -84,23 +86,8 @@ export async function packHere({ way, bytes, most }: PackRequest): Promise<Uint8
   // a fault comes out at the other end as well
   writer.write(bytes as Uint8Array<ArrayBuffer>).catch(() => {});
   writer.close().catch(() => {});
-  const reader = stream.readable.getReader();
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    size += part.value.length;
-    if (size > most) {
-      void reader.cancel();
-      throw new Error('live: a piece of the model is too large');
-    }
-    parts.push(part.value);
-  }
-  const all = new Uint8Array(size);
-  let at = 0;
-  for (const part of parts) {
-    all.set(part, at);
-    at += part.length;
-  }
+  const all = await readBytes(stream.readable, most);
+  if (!all) throw new Error('live: a piece of the model is too large');
   return all;
 }
 

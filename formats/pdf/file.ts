@@ -1,6 +1,8 @@
 /// The frame of a PDF file: numbered objects, the table of where each begins, and the trailer that names
 /// the first. What the objects say is the business of those who write pages or documents.
 
+import { joinBytes } from '../../base/bytes';
+
 export interface PdfObject {
   /// The object as PDF text; the entries of its dictionary, without brackets, when it has a stream.
   text: string;
@@ -36,13 +38,7 @@ export function pdfFile(objects: readonly PdfObject[], root: number, info: numbe
   put(`xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${rows}`);
   put(`trailer\n<< /Size ${objects.length + 1} /Root ${root} 0 R /Info ${info} 0 R >>\nstartxref\n${table}\n%%EOF\n`);
 
-  const file = new Uint8Array(length);
-  let at = 0;
-  for (const part of parts) {
-    file.set(part, at);
-    at += part.length;
-  }
-  return file;
+  return joinBytes(parts);
 }
 
 /// A number as PDF wants it: four decimals at most, never an exponent. What isn't a number is 0.

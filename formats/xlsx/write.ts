@@ -2,6 +2,7 @@
 /// neither runs it as a formula nor turns it into a date. The same workbook always gives the same bytes.
 
 import { Zip, ZipDeflate } from 'fflate';
+import { joinBytes } from '../../base/bytes';
 import type { Cell } from '../../base/csv';
 
 export interface SheetColumn {
@@ -88,7 +89,7 @@ export async function writeXlsx({ title = '', sheets }: Workbook, pause?: () => 
     write('</sheetData></worksheet>', true);
   }
   zip.end();
-  return joined(chunks);
+  return joinBytes(chunks);
 }
 
 /// Formats by their place: 0 as typed, 1 heading, 2 text, 3 a number in a bold row, then those of NUMBERS, and the
@@ -163,14 +164,4 @@ function sheetNames(sheets: readonly Sheet[]): string[] {
     taken.add(unique.toLowerCase());
     return unique;
   });
-}
-
-function joined(chunks: Uint8Array[]): Uint8Array {
-  const all = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const chunk of chunks) {
-    all.set(chunk, at);
-    at += chunk.length;
-  }
-  return all;
 }

@@ -6,8 +6,9 @@ import { ed25519 } from '@noble/curves/ed25519.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256, sha512 } from '@noble/hashes/sha2.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
+import { joinBytes } from '../../../base/bytes';
 import { CONFIRMS, IDENTITY, LABEL } from '../protocol';
-import { derive, joined, KeyError, sealedSession, type SealedSession } from './sealed';
+import { derive, KeyError, sealedSession, type SealedSession } from './sealed';
 
 const { Point } = ed25519;
 type Element = InstanceType<typeof Point>;
@@ -51,11 +52,11 @@ interface Side {
 
 function startSide(role: Side['role'], given: Secret, context: string, { rng = platformRandom }: HandshakeOptions = {}): Side {
   const secret = bytesOf(given);
-  const password = scalar(sha512(joined([text.encode(LABEL.password), secret])));
+  const password = scalar(sha512(joinBytes([text.encode(LABEL.password), secret])));
   let own = 0n;
   while (own === 0n) own = scalar(rng(64));
   const element = Point.BASE.multiply(own).add(times(point(role === JOINER ? FIXED.M : FIXED.N), password));
-  return { role, secret, context, own, password, message: joined([Uint8Array.of(role), element.toBytes()]) };
+  return { role, secret, context, own, password, message: joinBytes([Uint8Array.of(role), element.toBytes()]) };
 }
 
 const times = (base: Element, by: bigint): Element => (by === 0n ? Point.ZERO : base.multiply(by));
@@ -80,12 +81,12 @@ function spakeFinish({ role, secret, context, own, password, message }: Side, ot
   const shared = times(unmasked, own);
   const [joiner, host] = role === JOINER ? [message, other] : [other, message];
   const identity = (who: string) => sha256(text.encode(context + who));
-  return sha256(joined([sha256(secret), identity(IDENTITY.joiner), identity(IDENTITY.host), joiner.subarray(1), host.subarray(1), shared.toBytes()]));
+  return sha256(joinBytes([sha256(secret), identity(IDENTITY.joiner), identity(IDENTITY.host), joiner.subarray(1), host.subarray(1), shared.toBytes()]));
 }
 
 function confirmation(shared: Uint8Array, role: 'joiner' | 'host', joiner: Uint8Array, host: Uint8Array): Uint8Array {
   const key = derive(shared, role === 'joiner' ? LABEL.confirmJoiner : LABEL.confirmHost);
-  return hmac(sha256, key, joined([text.encode(CONFIRMS[role]), joiner, host]));
+  return hmac(sha256, key, joinBytes([text.encode(CONFIRMS[role]), joiner, host]));
 }
 
 /// Takes as long for a wrong value as for the right one.

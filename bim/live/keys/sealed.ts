@@ -5,6 +5,7 @@
 import { chacha20poly1305 } from '@noble/ciphers/chacha.js';
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { sha256 } from '@noble/hashes/sha2.js';
+import { joinBytes } from '../../../base/bytes';
 import { DIRECTION, FRAME, LABEL, LONGEST_ENVELOPE, LONGEST_PIECE, PROTOCOL } from '../protocol';
 import { toB64url } from './base64url';
 
@@ -131,7 +132,7 @@ export class SealedSession {
       return { kind, body: new Uint8Array() };
     }
     if (kind === FRAME.data && this.parts.length) {
-      body = joined([...this.parts, body]);
+      body = joinBytes([...this.parts, body]);
       this.parts = [];
       this.partsLength = 0;
     }
@@ -142,16 +143,6 @@ export class SealedSession {
   exporter(label: string): Uint8Array {
     return derive(this.key, LABEL.exported + label);
   }
-}
-
-export function joined(parts: readonly Uint8Array[]): Uint8Array {
-  const all = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    all.set(part, at);
-    at += part.length;
-  }
-  return all;
 }
 
 export function sealedSession(shared: Uint8Array, role: 'joiner' | 'host'): SealedSession {

@@ -1,9 +1,10 @@
 /// The text of a server's answer: what it says that it offers.
 
+import { readAnswer } from '../../../base/bytes';
 import { refuse } from '../../../base/refusal';
 import { checkUrl } from './addresses';
 import { withKeys } from './map-keys';
-import { FETCH_OPTS, readLimited } from './tile-store';
+import { FETCH_OPTS } from './tile-store';
 
 const MOST = 8 * 1024 * 1024; // bytes
 
@@ -12,6 +13,6 @@ export async function fetchText(address: string, signal: AbortSignal): Promise<s
   if (!answer.ok) refuse(answer.status === 404 ? 'mapl.http.404' : 'mapl.http.status', { status: answer.status });
   const declared = Number(answer.headers.get('content-length'));
   if (declared > MOST) refuse('ml.answer.big', { mb: Math.round(declared / 1024 / 1024) });
-  const bytes = (await readLimited(answer, MOST)) ?? refuse('mapl.answer.too_big');
+  const bytes = (await readAnswer(answer, MOST)) ?? refuse('mapl.answer.too_big');
   return new TextDecoder().decode(bytes);
 }

@@ -2,6 +2,7 @@
 /// painter asked; what it no longer wants when its turn comes is never sent. An answer counts only when it is a picture
 /// of a usual size. A layer whose server keeps failing is left in peace until the person switches it on again.
 
+import { readAnswer } from '../../../base/bytes';
 import { clean } from './clean';
 
 export const FETCH_OPTS: RequestInit = { mode: 'cors', credentials: 'omit', referrerPolicy: 'no-referrer', cache: 'default' };
@@ -168,7 +169,7 @@ export class TileStore<P = unknown> {
     if (answer.status === 401 || answer.status === 403) throw new Answer({ key: 'mapl.http.denied', values: { status: answer.status } });
     if (!answer.ok) throw new Answer({ key: 'mapl.http.status', values: { status: answer.status } });
     const type = (answer.headers.get('content-type') ?? '').split(';')[0].trim().toLowerCase();
-    const bytes = await readLimited(answer, MOST_BYTES);
+    const bytes = await readAnswer(answer, MOST_BYTES);
     // drawings could bring more than a picture; servers that refuse a view answer with text
     if (!bytes || (type && !/^(image\/(?!svg)|application\/octet-stream$|binary\/)/.test(type))) {
       const said = bytes && /xml|text|json/.test(type) ? clean(new TextDecoder().decode(bytes.subarray(0, 4000)).replace(/<[^>]*>/g, ' '), 160) : '';
@@ -179,30 +180,6 @@ export class TileStore<P = unknown> {
     img?.close();
     throw new Answer({ key: 'mapl.err.nopicture' });
   }
-}
-
-/// The body of an answer, or null when it is longer than `most` bytes.
-export async function readLimited(answer: Response, most: number): Promise<Uint8Array<ArrayBuffer> | null> {
-  const parts: Uint8Array[] = [];
-  let length = Number(answer.headers.get('content-length')) > most ? Infinity : 0;
-  const reader = answer.body?.getReader();
-  while (reader && length <= most) {
-    const { done, value } = await reader.read();
-    if (done) break;
-    parts.push(value);
-    length += value.length;
-  }
-  if (length > most) {
-    void reader?.cancel().catch(() => {});
-    return null;
-  }
-  const bytes = new Uint8Array(length);
-  let at = 0;
-  for (const part of parts) {
-    bytes.set(part, at);
-    at += part.length;
-  }
-  return bytes;
 }
 
 class Answer extends Error {

@@ -1,6 +1,7 @@
 /// The data lines of a saved file with every line number changed. Texts, binaries and comments are left
 /// alone, whatever they hold.
 
+import { joinBytes } from '../../../../base/bytes';
 import { findToken, statementEnd } from '../../step';
 
 const [HASH, QUOTE, DOUBLE, SLASH, STAR] = [35, 39, 34, 47, 42];
@@ -48,12 +49,5 @@ const CLOSING = new TextEncoder().encode('ENDSEC;\nEND-ISO-10303-21;\n');
 
 /// A saved file with further data lines.
 export function withLines(bytes: Uint8Array, more: readonly Uint8Array[]): Uint8Array {
-  const parts = [bytes.subarray(0, bytes.length - CLOSING.length), ...more, CLOSING];
-  const out = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    out.set(part, at);
-    at += part.length;
-  }
-  return out;
+  return joinBytes([bytes.subarray(0, bytes.length - CLOSING.length), ...more, CLOSING]);
 }
