@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { loops, meshToPrism, meshVolume, type Point2, simplify } from './prism';
+import type { Point } from './plane';
+import { loops, meshToPrism, meshVolume, simplify } from './prism';
 
 describe('prisms', () => {
   test.each<[string, [number, number][], number[][] | null]>([
@@ -15,7 +16,7 @@ describe('prisms', () => {
   });
 
   /// An upright body over an outline, its caps as fans: right for outlines that their first point sees whole.
-  const body = (outline: Point2[], height: number, top: Point2[] = outline) => {
+  const body = (outline: Point[], height: number, top: Point[] = outline) => {
     const n = outline.length;
     const positions = [...outline.flatMap(([x, y]) => [x, y, 0]), ...top.flatMap(([x, y]) => [x, y, height])];
     const indices = outline.flatMap((_, at) => {
@@ -25,20 +26,20 @@ describe('prisms', () => {
     });
     return { positions, indices };
   };
-  const square: Point2[] = [[0, 0], [1, 0], [1, 1], [0, 1]];
+  const square: Point[] = [[0, 0], [1, 0], [1, 1], [0, 1]];
 
   test('a cube has a volume, also inside out', () => {
     const { positions, indices } = body(square, 1);
     expect([meshVolume(positions, indices), meshVolume(positions, indices.toReversed())]).toEqual([1, -1]);
   });
 
-  const L: Point2[] = [[0, 0], [4, 0], [4, 1], [1, 1], [1, 3], [0, 3]];
+  const L: Point[] = [[0, 0], [4, 0], [4, 1], [1, 1], [1, 3], [0, 3]];
   test.each([
     ['an L in metres', L, 3, 1],
     ['the same in millimetres', L, 3, 1000],
     ['one of two centimetres', L, 3, 0.005],
   ])('%s is found again', (_, outline, height, k) => {
-    const scaled = outline.map(([x, y]): Point2 => [x * k + 7 * k, y * k]);
+    const scaled = outline.map(([x, y]): Point => [x * k + 7 * k, y * k]);
     const { positions, indices } = body(scaled, height * k);
     const prism = meshToPrism(positions, indices)!;
     expect(prism.n).toEqual([0, 0, 1]);
@@ -52,8 +53,8 @@ describe('prisms', () => {
   });
 
   test('a hole stays a hole', () => {
-    const outer = square.map(([x, y]): Point2 => [x * 4, y * 4]);
-    const inner = square.map(([x, y]): Point2 => [x + 1, y + 1]);
+    const outer = square.map(([x, y]): Point => [x * 4, y * 4]);
+    const inner = square.map(([x, y]): Point => [x + 1, y + 1]);
     const at = (ring: number, corner: number, top: number) => ring * 4 + (corner % 4) + top * 8;
     const positions = [0, 2].flatMap((z) => [...outer, ...inner].flatMap(([x, y]) => [x, y, z]));
     const indices = [0, 1, 2, 3].flatMap((c) => [
@@ -68,7 +69,7 @@ describe('prisms', () => {
 
   test.each([
     ['a tapered body', body(square, 1, [[0.2, 0], [1, 0], [1, 1], [0, 1]])],
-    ['a slightly leaning one', body(square, 1, square.map(([x, y]): Point2 => [x + 0.01, y + 0.02]))],
+    ['a slightly leaning one', body(square, 1, square.map(([x, y]): Point => [x + 0.01, y + 0.02]))],
     ['an open one', { ...body(square, 1), indices: body(square, 1).indices.slice(3) }],
     ['one inside out', { ...body(square, 1), indices: body(square, 1).indices.toReversed() }],
     ['nothing', { positions: [], indices: [] }],

@@ -1,12 +1,13 @@
 /// Recognises a triangle mesh that is a straight prism, so that it can be written as the extrusion of a profile
 /// instead of a mesh: smaller, and with parameters that can be changed.
 
-export type Point2 = [number, number];
+import { polygonArea, type Point } from './plane';
+
 export type Point3 = [number, number, number];
 
 export interface Prism {
-  outer: Point2[]; // anticlockwise, in the plane of the profile
-  holes: Point2[][]; // clockwise
+  outer: Point[]; // anticlockwise, in the plane of the profile
+  holes: Point[][]; // clockwise
   origin: Point3;
   n: Point3; // extrusion direction, normal to the plane
   x: Point3; // the plane's first axis
@@ -38,7 +39,7 @@ export function loops(edges: Iterable<readonly [from: number, to: number]>): num
 }
 
 /// A closed outline without the points that lie on a straight run.
-export function simplify(points: readonly Point2[], tolerance: number): Point2[] {
+export function simplify(points: readonly Point[], tolerance: number): Point[] {
   const left = [...points];
   for (let removed = true; removed && left.length > 3; ) {
     removed = false;
@@ -98,7 +99,7 @@ export function meshToPrism(positions: ArrayLike<number>, indices: ArrayLike<num
   if (!best) return null;
   const { rank: _, ...prism } = best;
   const back = (value: number) => value / scale;
-  const flat = (loop: Point2[]) => loop.map(([x, y]): Point2 => [back(x), back(y)]);
+  const flat = (loop: Point[]) => loop.map(([x, y]): Point => [back(x), back(y)]);
   return { ...prism, outer: flat(prism.outer), holes: prism.holes.map(flat), origin: prism.origin.map((value, axis) => back(value) + from[axis]) as Point3, depth: back(prism.depth) };
 }
 
@@ -169,8 +170,8 @@ function prismAlong(n: Point3, points: readonly Point3[], triangles: Welded['tri
   const first = points[rim[0][0]];
   const x = unit(sub(points[rim[0][1]], first));
   const y = cross(n, x);
-  const flat = rim.map((loop) => simplify(loop.map((corner): Point2 => [dot(sub(points[corner], first), x), dot(sub(points[corner], first), y)]), NEAR));
-  const areas = flat.map(area);
+  const flat = rim.map((loop) => simplify(loop.map((corner): Point => [dot(sub(points[corner], first), x), dot(sub(points[corner], first), y)]), NEAR));
+  const areas = flat.map(polygonArea);
   const outers = flat.filter((_, at) => areas[at] > 0);
   const total = areas.reduce((sum, each) => sum + each, 0);
   if (outers.length !== 1 || Math.abs(total * depth - volume) > volume * SAME_VOLUME) return null;
@@ -184,7 +185,6 @@ function upright(n: Point3): Point3 {
   return (lead < 0 ? n.map((value) => -value) : n).map((value) => Number(value.toFixed(12)) || 0) as Point3;
 }
 
-const area = (loop: readonly Point2[]) => loop.reduce((sum, [x, y], at) => sum + x * loop[(at + 1) % loop.length][1] - y * loop[(at + 1) % loop.length][0], 0) / 2;
 const add = (a: Point3, b: Point3): Point3 => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
 const sub = (a: Point3, b: Point3): Point3 => [a[0] - b[0], a[1] - b[1], a[2] - b[2]];
 const dot = (a: Point3, b: Point3) => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];

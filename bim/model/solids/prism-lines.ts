@@ -1,13 +1,14 @@
 /// Extrusions as statements of a STEP file, and the parameters of a statement as values.
 
-import type { Point2, Prism } from '../../../base/prism';
+import type { Point } from '../../../base/plane';
+import type { Prism } from '../../../base/prism';
 import { formatReal } from '../../ifc/step';
 import type { StepValue } from '../../ifc/types';
 
 /// Writes a prism as STEP statements; `add` takes one and gives its reference. Gives that of the solid.
 export function prismLines(add: (statement: string) => string, { outer, holes, origin, n, x, depth }: Prism): string {
   const reals = (values: readonly number[]) => `(${values.map(formatReal).join(',')})`;
-  const outline = (loop: readonly Point2[]) => {
+  const outline = (loop: readonly Point[]) => {
     const points = loop.map((point) => add(`IFCCARTESIANPOINT(${reals(point)})`));
     return add(`IFCPOLYLINE((${[...points, points[0]].join(',')}))`);
   };

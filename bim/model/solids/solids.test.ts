@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Point2, Prism } from '../../../base/prism';
+import type { Point } from '../../../base/plane';
+import type { Prism } from '../../../base/prism';
 import * as IfcEngine from '../../ifc/engine';
 import { op } from '../../write/operation';
 import { guid, openIfc, savedText } from '../../write/sample-model';
@@ -90,7 +91,7 @@ test('a face set gives its mesh, through its point numbers where it has them', a
 });
 
 test('a prism with a hole is written with the outline first', () => {
-  const square = (at: number, size: number): Point2[] => [[at, at], [at + size, at], [at + size, at + size], [at, at + size]];
+  const square = (at: number, size: number): Point[] => [[at, at], [at + size, at], [at + size, at + size], [at, at + size]];
   const lines: string[] = [];
   const prism = { outer: square(0, 4), holes: [square(1, 1)], origin: [0, 0, 0], n: [0, 0, 1], x: [1, 0, 0], depth: 2 } satisfies Prism;
   expect(prismLines((statement) => `#${lines.push(statement)}`, prism)).toBe(`#${lines.length}`);
