@@ -18,7 +18,7 @@ import { MeshDef } from '../geometry/mesh-def';
 import { type ModifierKind, suiting } from '../geometry/modifiers';
 import { softenEdges } from '../geometry/surface';
 import { ENDING } from '../model/file';
-import { ensureMesh, finerMesh, fromMesh, settleMesh, toMesh } from '../model/mesh-edit';
+import { BENDABLE, ensureMesh, finerMesh, fromMesh, settleMesh, toMesh } from '../model/mesh-edit';
 import type { Model } from '../model/model';
 import type { Tools } from '../tools/controller';
 import { deleteItems } from '../tools/edit';
@@ -62,8 +62,6 @@ const KEYS: Readonly<Record<string, string>> = {
 
 iconNames('arrow-back-up', 'arrow-forward-up', 'trash', 'eye-off', 'eye', 'scissors', 'copy', 'clipboard', 'select-all', 'wave-sine', 'flip-horizontal', 'cube', 'packages', 'package', 'login', 'logout', 'copy-plus', 'focus-centered');
 iconNames('file-vector', 'lamp', 'restore', 'eye-search', 'triangles', 'grid-4x4', 'file-import', 'device-floppy', 'folder-open', 'file-plus', 'file-export', 'photo', 'building', 'camera', 'tag', 'square-toggle', 'axis-x', 'section', 'x', 'file-3d', 'line-dashed', 'cube-3d-sphere', 'square', 'shadow', 'report', 'layout-columns', 'eyeglass', 'magnet');
-
-const FINE = 4000; // triangles of a drawn group that is about to be bent
 
 export function addCommands(desk: Desk): void {
   const { model, tools, view, commands, host, state } = desk;
@@ -192,7 +190,7 @@ export function addCommands(desk: Desk): void {
     add(`mesh.${kind}`, `wexlan.mod.${kind}`, icon, () => {
       const [{ id }] = state.sel;
       tools.step(t(`wexlan.mod.${kind}`), (def) => {
-        const own = ensureMesh(model, def, id, kind === 'bend' || kind === 'twist' ? FINE : 0);
+        const own = ensureMesh(model, def, id, kind === 'bend' || kind === 'twist' ? BENDABLE : 0);
         own.mods = [...own.mods, suiting(kind, own.shown.bounds())];
         own.renew();
       });

@@ -134,4 +134,3 @@ export function createPanes({ stage, view, model, lookFrom, goTo }: PanesHost): 
     },
   };
 }
-

@@ -1,5 +1,5 @@
-/// A cage of points around what is shown of a mesh. Who moves a point takes along what lies near it; the mesh itself stays as it is. Between
-/// the points the shape follows a smooth curve through them, so that it goes exactly where they go.
+/// A cage of points around what is shown of a mesh. Who moves a point takes along what lies near it; the mesh itself stays
+/// as it is. Between the points the shape follows a smooth curve through them, so that it goes exactly where they go.
 
 import { add, type Vec3 } from './vec';
 

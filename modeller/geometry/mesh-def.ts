@@ -1,6 +1,6 @@
-/// A definition whose shape is a mesh. What is shown of it may be another one: the mesh with its modifiers, and with what its cage does to that.
-/// Its vertices, edges and faces are a reading of the shown mesh, renewed after each edit, so that whatever measures, draws
-/// or exports definitions finds it too. Nobody edits them: who changes the shape changes the mesh.
+/// A definition whose shape is a mesh. What is shown of it may be another one: the mesh with its modifiers, and with what
+/// its cage does to that. Its vertices, edges and faces are a reading of the shown mesh, renewed after each edit, so that
+/// whatever measures, draws or exports definitions finds it too. Nobody edits them: who changes the shape changes the mesh.
 
 import { Def } from './def';
 import { cageWay, type Lattice } from './lattice';

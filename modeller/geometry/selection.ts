@@ -7,7 +7,6 @@ import { movedPaint } from './paint';
 import { eraseEdges } from './surface';
 import { apply, cross, det3, distance, dot, EPS, invert, length, mmul, type Matrix, sub, type Vec3 } from './vec';
 
-/// "e" an edge, "f" a face, "i" a placement, "g" a guide, "d" a dimension.
 export interface Item {
   t: 'e' | 'f' | 'i' | 'g' | 'd' | 's' | 'l'; // edge, face, placement; guide, dimension, section plane and lamp of the model
   id: number;

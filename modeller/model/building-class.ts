@@ -30,7 +30,7 @@ export function setBuildingClass(def: Def, ids: readonly number[], { cls, status
 const DEEPEST = 12;
 
 /// The box around all faces that a definition shows, in its own axes; null when there are none.
-export function localBox(model: Model, def: Def, depth = 0): { min: Vec3; max: Vec3 } | null {
+export function localBox(model: Model, def: Def): { min: Vec3; max: Vec3 } | null {
   const [min, max] = [[Infinity, Infinity, Infinity], [-Infinity, -Infinity, -Infinity]];
   const take = (each: Def, m: Matrix, level: number) => {
     for (const v of new Set([...each.faces.values()].flatMap(({ loops }) => loops.flat()))) {
@@ -45,6 +45,6 @@ export function localBox(model: Model, def: Def, depth = 0): { min: Vec3; max: V
       if (own) take(own, mmul(m, inst.m), level + 1);
     }
   };
-  take(def, IDENT, depth);
+  take(def, IDENT, 0);
   return min[0] <= max[0] ? { min: min as unknown as Vec3, max: max as unknown as Vec3 } : null;
 }

@@ -8,6 +8,7 @@ import { faceWithEdges, type Item, signature } from '../geometry/selection';
 import { IDENT } from '../geometry/vec';
 import { addImage, readImages, type StoredImage, usedImages } from './images';
 import { type Model, refuseEndless } from './model';
+import { holds } from './outline';
 import { defFrom, defToJSON, type StoredDef } from './stored';
 
 const [FORMAT, VERSION, MOST] = ['wexlan-clip', 1, 10_000];
@@ -71,11 +72,6 @@ export function clipDefs(given: unknown): { top: Def; defs: Map<string, Def> } {
 /// stay behind.
 export function pasteClip(model: Model, holder: Def, clip: unknown, names: Map<string, string>, foreign: boolean): Item[] {
   const { top, defs } = clipDefs(withImages(model, clip));
-  const around = new Set([holder.id]);
-  for (let size = 0; size < around.size; ) {
-    size = around.size;
-    for (const def of model.defs.values()) if ([...def.insts.values()].some((inst) => around.has(inst.def))) around.add(def.id);
-  }
   const own = new Map<string, string>();
   const fitted = (inst: Placement): Placement => {
     const { folder, secStyle, ...rest } = inst;
@@ -90,8 +86,11 @@ export function pasteClip(model: Model, holder: Def, clip: unknown, names: Map<s
     const stored = { ...defToJSON(def), ...(foreign && { fits: undefined }) }; // what it was made from stays there
     const insts = stored.insts.map(([at, inst]): [number, Placement] => [at, fitted(inst)]);
     const text = JSON.stringify({ ...stored, insts, id: '', name: '' });
-    // one that holds the open group would hold itself
-    const there = [names.get(id) ?? id, id].find((each) => !around.has(each) && model.def(each) && JSON.stringify({ ...defToJSON(model.def(each)!), id: '', name: '' }) === text);
+    const there = [names.get(id) ?? id, id].find((each) => {
+      const known = model.def(each);
+      // one that holds the open group would hold itself
+      return known && JSON.stringify({ ...defToJSON(known), id: '', name: '' }) === text && !holds(model, known, holder);
+    });
     const to = there ?? (model.def(id) || !/^d\d{1,16}$/.test(id) ? model.newDef(def.kind).id : id);
     if (!there) model.defs.set(to, defFrom({ ...stored, insts, id: to, name: def.kind === 'group' ? def.name : model.uniqueName(def.name) }));
     names.set(id, to);

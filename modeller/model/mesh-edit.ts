@@ -5,7 +5,7 @@ import { Refusal } from '../../base/refusal';
 import { addFaces, type Triangle } from '../exchange/flat-faces';
 import { type Def, newell, pointOf, vAdd } from '../geometry/def';
 import { LIMITS, type Mesh } from '../geometry/mesh';
-import { MeshDef, meshFrom } from '../geometry/mesh-def';
+import { MeshDef, meshFrom, type MeshLook } from '../geometry/mesh-def';
 import { C_FP } from '../geometry/mesh-journal';
 import { type Drawn, meshOf, refine, sideFor } from '../geometry/mesh-shape';
 import { FINEST, modified, surfaceOf } from '../geometry/modifiers';
@@ -48,7 +48,8 @@ export const meshPreview = <T>(model: Model, id: string, work: (mesh: Mesh, def:
 /// Gives a mesh more points while it looks the same. One that is shown rounded takes a step of that over. Within the
 /// caller's step.
 export function finerMesh(model: Model, id: string): void {
-  const { name, mesh, mods, lattice, stands } = meshDef(model, id);
+  const def = meshDef(model, id);
+  const { mesh, mods, lattice } = def;
   const { tris, area } = mesh.info();
   if (tris * 4 > FINEST) throw new Refusal('m3d.mesh.too_fine', { n: FINEST });
   const first = mods.findIndex(({ off }) => !off);
@@ -57,7 +58,12 @@ export function finerMesh(model: Model, id: string): void {
   if (round) finer = meshFrom(modified(surfaceOf(mesh), [{ ...round, values: { ...round.values, times: 1 } }]).surface, mesh.paints);
   else refine((finer = mesh.clone()), sideFor(area, tris * 3));
   const left = mods.flatMap((mod, i) => (i !== first || !round ? [mod] : round.values.times > 1 ? [{ ...mod, values: { ...mod.values, times: round.values.times - 1 } }] : []));
-  const made = new MeshDef(id, name, finer, { mods: left, lattice });
+  replaceMesh(model, def, finer, { mods: left, lattice });
+}
+
+/// Puts another mesh in the place of a definition's.
+function replaceMesh(model: Model, { id, name, stands }: MeshDef, mesh: Mesh, look?: MeshLook): void {
+  const made = new MeshDef(id, name, mesh, look);
   made.stands = stands;
   model.defs.set(id, made);
 }
@@ -82,7 +88,7 @@ function paintsShown(def: MeshDef): (f: number) => string | undefined {
 /// Makes what is shown of a mesh the mesh itself. Within the caller's step.
 export function settleMesh(model: Model, id: string): void {
   const def = meshDef(model, id);
-  const { name, shown, stands } = def;
+  const { shown } = def;
   const mesh = shown.clone();
   if (shown !== def.mesh && mesh.paints.some((paint) => readPicture(paint))) {
     const paintOf = paintsShown(def);
@@ -94,9 +100,7 @@ export function settleMesh(model: Model, id: string): void {
       mesh._w(C_FP, f, known.get(paint)!);
     }
   }
-  const made = new MeshDef(id, name, mesh);
-  made.stands = stands;
-  model.defs.set(id, made);
+  replaceMesh(model, def, mesh);
 }
 
 export interface Stroke {
@@ -166,6 +170,9 @@ export function toMesh(model: Model, holder: Def, iid: number): { def: string; l
   replaceAll(model, source.id, made.id);
   return { def: made.id, loose, dropped };
 }
+
+/// Triangles of what was drawn and is about to be bent.
+export const BENDABLE = 4000;
 
 /// The mesh of a placement. What was drawn becomes one of about so many triangles. Within the caller's step.
 export function ensureMesh(model: Model, holder: Def, iid: number, triangles: number): MeshDef {

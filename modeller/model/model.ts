@@ -632,7 +632,7 @@ export class Model {
   }
 }
 
-const cornersOf = ({ min, max }: { min: Vec3; max: Vec3 }): Vec3[] => Array.from({ length: 8 }, (_, i) => [(i & 1 ? max : min)[0], (i & 2 ? max : min)[1], (i & 4 ? max : min)[2]]);
+export const cornersOf = ({ min, max }: { min: Vec3; max: Vec3 }): Vec3[] => Array.from({ length: 8 }, (_, i) => [(i & 1 ? max : min)[0], (i & 2 ? max : min)[1], (i & 4 ? max : min)[2]]);
 
 const sameSnap = (a: Snap, b: Snap): boolean => a.head === b.head && a.parts.length === b.parts.length && a.parts.every(([id, text], i) => b.parts[i][0] === id && b.parts[i][1] === text);
 

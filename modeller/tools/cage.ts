@@ -4,7 +4,7 @@ import { t } from '../../shell/texts/i18n';
 import { cageAround, cageLines, cagePoints, type Lattice, pullCage } from '../geometry/lattice';
 import { MeshDef } from '../geometry/mesh-def';
 import { add, apply, applyDir, distance, invert, length, type Matrix, mmul, scale, sub, unit, type Vec3 } from '../geometry/vec';
-import { ensureMesh, meshStroke, type Stroke } from '../model/mesh-edit';
+import { BENDABLE, ensureMesh, meshStroke, type Stroke } from '../model/mesh-edit';
 import type { Step } from '../model/model';
 import type { TypedValue } from '../units/typed-value';
 import { rayAt } from '../view/infer';
@@ -12,7 +12,6 @@ import { closest, rayPlane } from '../view/scene';
 import { type Pointer, Tool } from './tool';
 
 const NEAR = 11; // px
-const FINE = 4000; // triangles of a group that is about to be bent
 const POINTS = 3; // along each side of a new cage
 
 interface Target {
@@ -108,7 +107,7 @@ export class CageTool extends Tool {
     const def = model.def(inst.def);
     if (!(def instanceof MeshDef && def.lattice)) {
       const done = this.T.step(t('m3d.undo.cage'), (holder) => {
-        const mesh = ensureMesh(model, holder, item.id, FINE);
+        const mesh = ensureMesh(model, holder, item.id, BENDABLE);
         mesh.lattice = cageAround(mesh.shown.bounds()!, POINTS);
         mesh.renew();
         return true;

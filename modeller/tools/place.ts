@@ -5,6 +5,7 @@ import type { Def } from '../geometry/def';
 import { faceOk, fitSize, frameOn, standMatrix } from '../geometry/stands-on';
 import { apply, dot, mmul, scale, sub, translation, unit, type Vec3 } from '../geometry/vec';
 import type { Model } from '../model/model';
+import { holds } from '../model/outline';
 import { fittedCopy } from '../model/resize';
 import type { Snap } from '../view/infer';
 import { previewOf } from '../view/place-preview';
@@ -41,8 +42,7 @@ function fitHere(T: ToolDesk, def: Def, snap: Snap): ReturnType<typeof fitSize> 
 
 /// The components that can be placed in an open group: none that holds it.
 export function placeable(model: Model, open: Def): Def[] {
-  const holds = (def: Def): boolean => def === open || [...def.insts.values()].some((inst) => !!model.def(inst.def) && holds(model.def(inst.def)!));
-  return [...model.defs.values()].filter((def) => (def.kind === 'component' || def.kind === 'mesh') && !model.def(def.fits ?? '') && !holds(def)).sort((a, b) => a.name.localeCompare(b.name));
+  return [...model.defs.values()].filter((def) => (def.kind === 'component' || def.kind === 'mesh') && !model.def(def.fits ?? '') && !holds(model, def, open)).sort((a, b) => a.name.localeCompare(b.name));
 }
 
 export class PlaceTool extends Tool {
