@@ -9,37 +9,19 @@
 ///                                             while it is in that state; the answer tells whether it was "done"
 ///   DELETE …
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { mkdir, realpath } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, dirname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ChangedFile, createFile, fileStamp, listDir, readStream, realPath, removeFile, writeFile } from './files';
-
-export interface DocumentsOptions {
-  folder: string;
-  port?: number;
-  address?: string; // where it listens; everywhere when absent
-  key?: string;
-}
-
-export interface OfficeDocuments {
-  port: number;
-  key: string;
-  close(): Promise<void>;
-}
+import { type Asked, fail, json, type OfficeService, type ServiceOptions, startService } from './office-service';
 
 export const DOCUMENTS_PORT = 47392;
 const BASE = '/api/v1/documents/';
 
-export async function startDocuments({ folder, port = 0, address, key = `orv_${randomBytes(24).toString('hex')}` }: DocumentsOptions): Promise<OfficeDocuments> {
-  const root = await realpath(folder);
+export async function startDocuments(options: ServiceOptions): Promise<OfficeService> {
+  const root = await realpath(options.folder);
 
-  const admits = ({ headers }: IncomingMessage): boolean => {
-    const [given, wanted] = [Buffer.from((headers.authorization ?? '').replace(/^Bearer /, '')), Buffer.from(key)];
-    return given.length === wanted.length && timingSafeEqual(given, wanted);
-  };
   const folders = async () => ((await listDir(root)) ?? []).filter(({ name, dir }) => dir && !name.startsWith('.')).map(({ name }) => ({ uuid: name, name, workspace: basename(root) }));
   /// The place on the disk, or null when it isn't inside one of the folders, links followed.
   const placeOf = async ([shared, ...names]: readonly string[]): Promise<string | null> => {
@@ -50,17 +32,10 @@ export async function startDocuments({ folder, port = 0, address, key = `orv_${r
     return place === inside || place.startsWith(inside + sep) ? place : null;
   };
 
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // pages of other addresses may ask, but a browser sends them no key that they don't have
-    response.setHeader('access-control-allow-origin', '*');
+  async function answer({ request, response, url, admitted }: Asked): Promise<void> {
     response.setHeader('access-control-expose-headers', 'etag');
-    response.setHeader('cross-origin-resource-policy', 'cross-origin');
-    const { method = 'GET' } = request;
-    if (method === 'OPTIONS') {
-      return void response.writeHead(204, { 'access-control-allow-headers': 'authorization, content-type, if-match, if-none-match', 'access-control-allow-methods': 'GET, HEAD, PUT, DELETE' }).end();
-    }
-    if (!admits(request)) return fail(response, 401);
-    const url = new URL(request.url ?? '/', 'http://documents');
+    const { method } = request;
+    if (!admitted) return fail(response, 401);
     if (!url.pathname.startsWith(BASE)) return fail(response, 404);
     const names = url.pathname.slice(BASE.length).split('/').filter(Boolean).map(decodeURIComponent);
     if (names.length === 1 && names[0] === 'folders') return json(response, { data: { folders: await folders() } });
@@ -96,24 +71,5 @@ export async function startDocuments({ folder, port = 0, address, key = `orv_${r
     }
   }
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => {
-      console.error(error);
-      if (response.headersSent) response.destroy();
-      else fail(response, 500);
-    });
-  });
-  await new Promise<void>((done, failed) => server.once('error', failed).listen(port, address, done));
-  return {
-    port: (server.address() as AddressInfo).port,
-    key,
-    close: () =>
-      new Promise((done) => {
-        server.close(() => done());
-        server.closeAllConnections();
-      }),
-  };
+  return startService(options, { methods: 'GET, HEAD, PUT, DELETE', headers: 'if-match, if-none-match' }, answer);
 }
-
-const json = (response: ServerResponse, value: unknown): void => void response.writeHead(200, { 'content-type': 'application/json', 'cache-control': 'no-store' }).end(JSON.stringify(value));
-const fail = (response: ServerResponse, status: number): void => void response.writeHead(status, { 'content-type': 'application/json' }).end('{"status":"error"}');

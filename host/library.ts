@@ -3,25 +3,11 @@
 ///
 /// Everybody may look. What is in the folder "mine" is for those who have the library's key; so is filing it.
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, join } from 'node:path';
 import { text } from 'node:stream/consumers';
-
-export interface LibraryOptions {
-  folder: string;
-  port?: number;
-  address?: string; // where it listens; everywhere when absent
-  key?: string;
-}
-
-export interface OfficeLibrary {
-  port: number;
-  key: string;
-  close(): Promise<void>;
-}
+import { type Asked, fail, json, type OfficeService, type ServiceOptions, startService } from './office-service';
 
 export const LIBRARY_PORT = 47391;
 const BASE = '/api/v1/library';
@@ -44,7 +30,8 @@ const whole = (value: unknown): number => (Number.isInteger(value) && Number(val
 /// Symbols have no body, types are what elements are made of, and all else is an asset.
 const classOf = ({ kind }: Json): string => (kind === 'symbol' ? 'symbol' : kind === 'type' || kind === 'family' ? 'type' : 'asset');
 
-export async function startLibrary({ folder, port = 0, address, key = `orv_${randomBytes(24).toString('hex')}` }: LibraryOptions): Promise<OfficeLibrary> {
+export function startLibrary(options: ServiceOptions): Promise<OfficeService> {
+  const { folder } = options;
   const mine = join(folder, 'mine');
 
   const read = async (from: string, own: boolean): Promise<Kept[]> => {
@@ -58,11 +45,6 @@ export async function startLibrary({ folder, port = 0, address, key = `orv_${ran
   const all = async (signedIn: boolean) => [...(await read(folder, false)), ...(signedIn ? await read(mine, true) : [])];
   const filing = async () => recordOf(parsed(await readFile(join(mine, FILING), 'utf8').catch(() => '')));
 
-  const admits = (request: IncomingMessage): boolean => {
-    const [given, wanted] = [Buffer.from((request.headers.authorization ?? '').replace(/^Bearer /, '')), Buffer.from(key)];
-    return given.length === wanted.length && timingSafeEqual(given, wanted);
-  };
-
   const rowOf = ({ item, own, file }: Kept, filed: Json, pictures: ReadonlySet<string>): Json => {
     const { uuid, name, maker, model, category, license, kind, status } = item;
     const picture = PICTURES.map((ending) => file.replace(/json$/, ending.slice(1))).find((path) => pictures.has(path));
@@ -74,15 +56,7 @@ export async function startLibrary({ folder, port = 0, address, key = `orv_${ran
     };
   };
 
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = new URL(request.url ?? '/', 'http://library');
-    // pages of other addresses may ask, but a browser sends them no key that they don't have
-    response.setHeader('access-control-allow-origin', '*');
-    response.setHeader('cross-origin-resource-policy', 'cross-origin');
-    if (request.method === 'OPTIONS') {
-      return void response.writeHead(204, { 'access-control-allow-headers': 'authorization, content-type', 'access-control-allow-methods': 'GET, POST, DELETE' }).end();
-    }
-    const signedIn = admits(request);
+  async function answer({ request, response, url, admitted: signedIn }: Asked): Promise<void> {
     if (request.headers.authorization && !signedIn) return fail(response, 401, 'This key is not the library’s.');
     const path = url.pathname.startsWith(`${BASE}/`) ? url.pathname.slice(BASE.length + 1).split('/').map(decodeURIComponent) : [''];
     const [what, uuid, version, file] = path;
@@ -136,19 +110,7 @@ export async function startLibrary({ folder, port = 0, address, key = `orv_${ran
     json(response, { data: recordOf(filed[found.item.uuid]) });
   }
 
-  const server = createServer((request, response) => {
-    answer(request, response).catch((error: unknown) => (response.headersSent ? response.destroy() : fail(response, 500, error instanceof Error ? error.message : String(error))));
-  });
-  await new Promise<void>((done, failed) => server.once('error', failed).listen(port, address, done));
-  return {
-    port: (server.address() as AddressInfo).port,
-    key,
-    close: () =>
-      new Promise((done) => {
-        server.close(() => done());
-        server.closeAllConnections();
-      }),
-  };
+  return startService(options, { methods: 'GET, POST, DELETE' }, answer);
 }
 
 async function sendPicture(response: ServerResponse, { file }: Kept): Promise<void> {
@@ -166,6 +128,3 @@ function parsed(said: string): unknown {
     return null;
   }
 }
-
-const json = (response: ServerResponse, value: unknown): void => void response.writeHead(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }).end(JSON.stringify(value));
-const fail = (response: ServerResponse, status: number, message: string): void => void response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify({ status: 'error', message }));
