@@ -6,6 +6,7 @@ import { say } from '../../shell/dialogs/message';
 import { sizeText } from '../../shell/files/file-browser';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
+import { dayText } from '../../shell/texts/dates';
 import { formatLocale, t } from '../../shell/texts/i18n';
 import { unitName } from '../../shell/units/table';
 import { onUnitsChange } from '../../shell/units/preferences';
@@ -161,14 +162,9 @@ function nothingSelected(app: HalvynContext): (HTMLElement | SectionContent)[] {
     ['prop.info.phase', info.phase ?? ''],
     ['prop.info.author', info.author ?? ''],
     ['prop.info.application', info.application ?? ''],
-    ['prop.info.saved', dateText(entry.savedAt ?? info.timestamp, locale)],
+    ['prop.info.saved', dayText(entry.savedAt ?? info.timestamp ?? '')],
   ].filter(([, value]) => value);
   return [hint, { id: 'info', title: t('prop.info.title'), rows: rows.map(([label, value]) => ({ label: t(label), value })) }];
-}
-
-function dateText(stamp: string | undefined, locale: string): string {
-  const date = new Date(stamp ?? '');
-  return Number.isNaN(date.getTime()) ? (stamp ?? '') : new Intl.DateTimeFormat(locale, { dateStyle: 'medium' }).format(date);
 }
 
 // ---- rows

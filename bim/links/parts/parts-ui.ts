@@ -7,7 +7,7 @@ import { PARAMETER } from '../../../formats/partlink/update';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { partStore } from '../../../shell/files/part-links';
 import { h } from '../../../shell/look/h';
-import { formatLocale } from '../../../shell/texts/i18n';
+import { momentText } from '../../../shell/texts/dates';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { watchSight } from '../../core/watch-sight';
 import { wordsOf } from '../../core/words-of';
@@ -107,10 +107,6 @@ export function createParts(app: HalvynContext): Parts {
 
   // ---- the panel
 
-  const when = (iso: string) => {
-    const time = new Date(iso);
-    return Number.isNaN(time.getTime()) ? iso : time.toLocaleString(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' });
-  };
   const list = h('ul', { class: 'part-links', 'aria-label': t('partlink.title') });
   const picked = h('div', { class: 'part-picked line' });
   const panel = h('div', { class: 'part-panel' }, h('p', { class: 'muted' }, t('partlink.lede')), picked, list);
@@ -130,7 +126,7 @@ export function createParts(app: HalvynContext): Parts {
       ),
       h('small', { class: 'muted' }, facts),
       change && h('p', null, change),
-      came && h('small', { class: 'muted' }, [t('partlink.rev', { n: next }), when(savedAt), note].filter(Boolean).join(' · ')),
+      came && h('small', { class: 'muted' }, [t('partlink.rev', { n: next }), momentText(savedAt), note].filter(Boolean).join(' · ')),
       id === undefined && !change && h('p', null, t('partlink.err.gone')),
       h('div', { class: 'line' }, came && answers(row, 'small'), id !== undefined && button(t('partlink.again'), () => sendLink(row), 'small quiet')),
     );

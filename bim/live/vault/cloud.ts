@@ -3,7 +3,7 @@
 
 import { type HostFile, hostFile, lastPart } from '../../../shell/files/host-file';
 import { listOf, recordOf } from '../../write/rows';
-import { cleanRel, type VaultFolder } from './folder';
+import { changedMeanwhile, cleanRel, type VaultFolder } from './folder';
 
 export interface CloudFolder {
   uuid: string;
@@ -72,7 +72,7 @@ export function cloudFolder(place: CloudPlace, { uuid, name, workspace }: CloudF
       return response.status === NOTHING ? null : response.headers.get('etag');
     },
     async write(path, bytes, known) {
-      if (!(await put(path, bytes, known ? { 'if-match': known } : {}))) throw Object.assign(new Error(`${path} was changed meanwhile.`), { code: 'changed' });
+      if (!(await put(path, bytes, known ? { 'if-match': known } : {}))) throw changedMeanwhile(path);
     },
     create: (path, bytes) => put(path, bytes, { 'if-none-match': '*' }),
     remove: async (path) => void (await ask(place, of(path), { method: 'DELETE' })),

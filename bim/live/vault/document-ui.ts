@@ -2,7 +2,9 @@
 /// stand on a sheet of the open project, and so can its revision.
 
 import { openDialog } from '../../../shell/dialogs/dialog';
+import { lastPart } from '../../../shell/files/host-file';
 import { h } from '../../../shell/look/h';
+import { momentText } from '../../../shell/texts/dates';
 import { commit } from '../../core/commit';
 import { standardFor } from '../../core/office/store';
 import type { HalvynContext } from '../../core/state';
@@ -11,19 +13,14 @@ import { nextSheet } from '../../sheets/next-sheet';
 import { readSheets } from '../../views/records/sheets';
 import type { Doc, DocState, VaultEvent } from './log';
 import { putOnSheet } from './on-sheets';
-import { bom, bomCsv, type BomRow, bomTable, lastName, titleBlockValues, whereUsed } from './references';
+import { bom, bomCsv, type BomRow, bomTable, titleBlockValues, whereUsed } from './references';
 import type { Vault } from './vault';
 
 const COLUMNS = ['item', 'level', 'number', 'name', 'path', 'rev', 'state', 'qty', 'total', 'note'] as const;
 const ON_PAPER = ['item', 'number', 'name', 'rev', 'state', 'total', 'note'] as const; // the last ones only where they say something
 
-export interface DocumentWords {
-  when(iso: string): string;
-  /// There for who has checked the document out.
-  putBack?(rev: string): Promise<unknown>;
-}
-
-export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, { when, putBack }: DocumentWords): void {
+/// `putBack` is there for who has checked the document out.
+export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, putBack: ((rev: string) => Promise<unknown>) | null): void {
   const { t } = app;
   const { docs } = vault;
   const rows = bom(docs, doc.id);
@@ -48,13 +45,13 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, { when,
   };
   const revisions = doc.revs.toReversed().map(({ rev, at, by, approver = '' }) => {
     const back = putBack && h('button', { type: 'button', class: 'button small quiet', onclick: () => restore(rev) }, t('vault.do.restore', { rev }));
-    return h('tr', null, h('td', null, rev), h('td', null, when(at)), h('td', null, by), h('td', null, approver), h('td', { class: 'number' }, back));
+    return h('tr', null, h('td', null, rev), h('td', null, momentText(at)), h('td', null, by), h('td', null, approver), h('td', { class: 'number' }, back));
   });
   const said = (event: VaultEvent) => t(`vault.event.${event.type === 'checkin' && event.same ? 'same' : event.type}`, { rev: String(event.rev ?? ''), to: String(event.to ?? '') });
-  const events = vault.history(doc.id).reverse().map((event) => h('tr', null, h('td', null, when(event.at)), h('td', null, event.user), h('td', null, said(event)), h('td', null, String(event.note || event.reason || ''))));
+  const events = vault.history(doc.id).reverse().map((event) => h('tr', null, h('td', null, momentText(event.at)), h('td', null, event.user), h('td', null, said(event)), h('td', null, String(event.note || event.reason || ''))));
 
   const saveCsv = () => app.guard(async () => {
-    const saved = await app.host.download(bomCsv(rows, { head, ...words }), `${lastName(doc.path).replace(/\.[^.]+$/, '')} ${t('vault.bom.file')}.csv`, 'text/csv;charset=utf-8');
+    const saved = await app.host.download(bomCsv(rows, { head, ...words }), `${lastPart(doc.path).replace(/\.[^.]+$/, '')} ${t('vault.bom.file')}.csv`, 'text/csv;charset=utf-8');
     if (saved) note(t('vault.bom.saved', { name: saved }));
   });
 
@@ -63,7 +60,7 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, { when,
     const cells = bomTable(rows, words);
     const shown = ON_PAPER.filter((name) => cells.some((line) => line[COLUMNS.indexOf(name)]));
     const pick = (line: readonly string[]) => shown.map((name) => line[COLUMNS.indexOf(name)]);
-    return { title: t('vault.bom.of', { name: lastName(doc.path), rev: doc.rev }), head: pick(head), rows: cells.map(pick) };
+    return { title: t('vault.bom.of', { name: lastPart(doc.path), rev: doc.rev }), head: pick(head), rows: cells.map(pick) };
   };
   const toSheet = async () => {
     const entry = app.cur();
@@ -75,15 +72,15 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, { when,
     const block = h('input', { type: 'checkbox', checked: true });
     const tick = (box: HTMLElement, name: string) => h('label', { class: 'line' }, box, h('span', null, t(name)));
     const asked = openDialog({
-      title: t('vault.sheet.title', { name: lastName(doc.path) }),
+      title: t('vault.sheet.title', { name: lastPart(doc.path) }),
       size: 'small',
       content: h('div', { class: 'stack' }, h('label', { class: 'stack' }, h('span', null, t('vault.sheet.which')), choice), tick(list, 'vault.sheet.list'), tick(block, 'vault.sheet.block')),
       buttons: [{ id: 'put', label: t('vault.sheet.put') }],
     });
     if (!(await asked.closed) || (!list.checked && !block.checked)) return;
-    const sheet = sheets.find(({ id }) => id === choice.value) ?? { ...nextSheet(sheets, standardFor(entry).standard.titleBlock.paper), title: lastName(doc.path).replace(/\.[^.]+$/, '') };
+    const sheet = sheets.find(({ id }) => id === choice.value) ?? { ...nextSheet(sheets, standardFor(entry).standard.titleBlock.paper), title: lastPart(doc.path).replace(/\.[^.]+$/, '') };
     const values = titleBlockValues(doc, { stateLabel: state });
-    const { problem } = await commit(app, putOnSheet(w, { doc: doc.id, sheet, ...(list.checked && { list: onPaper() }), ...(block.checked && { values }) }), { label: lastName(doc.path), verb: 'vault.sheet.verb' });
+    const { problem } = await commit(app, putOnSheet(w, { doc: doc.id, sheet, ...(list.checked && { list: onPaper() }), ...(block.checked && { values }) }), { label: lastPart(doc.path), verb: 'vault.sheet.verb' });
     if (problem) return note(problem);
     const made = readSheets(writerOf(entry)).find(({ id }) => ('id' in sheet ? id === sheet.id : !sheets.some((each) => each.id === id)));
     for (const open of document.querySelectorAll<HTMLDialogElement>('dialog.vault[open]')) open.close();

@@ -2,7 +2,7 @@
 /// none is. Where a platform doesn't offer that, the folder says so.
 
 import type { OrvaneDesktop } from '../../../base/desktop';
-import { type HostFile, hostFile, pathFile } from '../../../shell/files/host-file';
+import { type HostFile, hostFile, pathFile, stampOf } from '../../../shell/files/host-file';
 import { type HostFolder, writeStream } from '../../../shell/files/host-folder';
 
 export interface VaultFolder {
@@ -22,6 +22,8 @@ export interface VaultFolder {
   /// For opening a document in place.
   file?(path: string): Promise<HostFile>;
 }
+
+export const changedMeanwhile = (path: string): Error => Object.assign(new Error(`${path} was changed meanwhile.`), { code: 'changed' });
 
 const DRIVE = /^[a-z]:/i;
 
@@ -96,8 +98,6 @@ function onDesktop(root: string, desktop: OrvaneDesktop): VaultFolder {
   };
 }
 
-const stampOf = ({ lastModified, size }: File): string => `${lastModified} ${size}`;
-
 const WAIT = 400; // ms in which another writer's file would show
 
 function inBrowser(handle: FileSystemDirectoryHandle): VaultFolder {
@@ -129,7 +129,7 @@ function inBrowser(handle: FileSystemDirectoryHandle): VaultFolder {
     },
     async write(path, bytes, known) {
       const file = known === undefined ? null : await fileAt(path);
-      if (file && stampOf(file) !== known) throw Object.assign(new Error(`${path} was changed meanwhile.`), { code: 'changed' });
+      if (file && stampOf(file) !== known) throw changedMeanwhile(path);
       const { name, names } = split(path);
       await writeStream(await (await folderOf(names, true)).getFileHandle(name, { create: true }), new Blob([bytes as Uint8Array<ArrayBuffer>]));
     },

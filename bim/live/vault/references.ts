@@ -2,13 +2,12 @@
 /// that come the list of all that a document needs, and where one is used.
 
 import { csvText } from '../../../base/csv';
+import { lastPart } from '../../../shell/files/host-file';
 import { type Doc, type DocState, folded, type Reference } from './log';
 
 export interface Use extends Reference {
   doc: Doc | null; // null when the vault has no such document
 }
-
-export const lastName = (path: string): string => path.split(/[\\/]/).at(-1)!;
 
 interface Known {
   paths: Map<string, Doc>;
@@ -24,7 +23,7 @@ function indexOf(docs: readonly Doc[]): Known {
   index = { paths: new Map(docs.toReversed().map((doc) => [folded(doc.path), doc])), names: new Map(), numbers: new Map() };
   const add = (to: Map<string, Doc[]>, key: string, doc: Doc) => void (to.get(key)?.push(doc) ?? to.set(key, [doc]));
   for (const doc of docs) {
-    add(index.names, folded(lastName(doc.path)), doc);
+    add(index.names, folded(lastPart(doc.path)), doc);
     if (doc.number) add(index.numbers, folded(doc.number), doc);
   }
   known.set(docs, index);
@@ -40,7 +39,7 @@ export function linkTarget(docs: readonly Doc[], { kind, number, path, ref }: Re
     return numbered.find((doc) => doc.kind !== 'assembly') ?? numbered[0] ?? null;
   }
   const exact = path === null ? undefined : paths.get(folded(path));
-  const named = names.get(folded(lastName(ref))) ?? [];
+  const named = names.get(folded(lastPart(ref))) ?? [];
   return exact ?? (named.length === 1 ? named[0] : null);
 }
 
@@ -85,7 +84,7 @@ export function bom(docs: readonly Doc[], id: string, { depth = DEEPEST, longest
       }
       const item = `${above.item && `${above.item}.`}${++count}`;
       const row: BomRow = {
-        level: above.level + 1, item, id: doc?.id ?? null, path: doc?.path ?? path, name: use.name || lastName(doc?.path ?? ref),
+        level: above.level + 1, item, id: doc?.id ?? null, path: doc?.path ?? path, name: use.name || lastPart(doc?.path ?? ref),
         number: doc?.number ?? use.number ?? '', rev: doc?.rev ?? '', state: doc?.state ?? '', kind, qty, total: qty * above.total,
         missing: !doc, cycle: !!doc && chain.includes(doc.id), cut: false,
       };

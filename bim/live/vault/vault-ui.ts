@@ -2,10 +2,11 @@
 
 import { ask, openDialog } from '../../../shell/dialogs/dialog';
 import { menu, type MenuItem } from '../../../shell/dialogs/menu';
+import { lastPart } from '../../../shell/files/host-file';
 import { desktopFolder } from '../../../shell/files/host-folder';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { formatLocale } from '../../../shell/texts/i18n';
+import { momentText } from '../../../shell/texts/dates';
 import { askLines } from '../../core/ask-ui';
 import type { HalvynContext } from '../../core/state';
 import { baseOf, CloudError, cloudFolder, type CloudFolder, cloudFolders } from './cloud';
@@ -13,7 +14,6 @@ import { openDocument } from './document-ui';
 import { vaultFolder, type VaultFolder } from './folder';
 import { indexLinks } from './index-links';
 import { ASME_SKIP, type Doc, type Lock } from './log';
-import { lastName } from './references';
 import { type Result, type Scan, Vault } from './vault';
 import '../live.css';
 
@@ -37,10 +37,6 @@ export async function openVault(app: HalvynContext): Promise<void> {
   const error = h('p', { class: 'live-problem', role: 'alert' });
   const dialog = openDialog({ title: t('vault.title'), size: 'wide', class: 'vault', content: h('div', { class: 'stack' }, h('label', { class: 'line' }, h('span', null, t('live.name')), user), error, body), buttons: [{ id: 'close', label: t('shell.close'), kind: 'plain' }] });
 
-  const when = (iso: string) => {
-    const time = new Date(iso);
-    return Number.isNaN(time.getTime()) ? iso : time.toLocaleString(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' });
-  };
   const answerOf = (status: number) => (status === 401 || status === 403 ? t('vault.cloud.signin') : status ? t('vault.cloud.err', { status }) : t('vault.cloud.away'));
   const failed = (reason: unknown, what = 'vault.err.read') => {
     const { code, message } = reason as { code?: string; message?: string };
@@ -113,7 +109,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
   /// Where no drive holds the files, they are fetched and brought back by hand.
   const saveCopy = async ({ path }: Doc) => {
     const bytes = await vault!.folder.read(path);
-    if (bytes) await host.download(bytes, lastName(path), 'application/octet-stream');
+    if (bytes) await host.download(bytes, lastPart(path), 'application/octet-stream');
   };
   const bringBack = async ({ path }: Doc) => {
     const [file] = await host.openFile([{ extensions: [path.slice(path.lastIndexOf('.'))] }]);
@@ -162,7 +158,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
   // after the first click of a double one, something else may stand there
   const button = (label: string, action: () => unknown, kind = '') => h('button', { type: 'button', class: `button small ${kind}`, onclick: ({ detail }: MouseEvent) => void (detail > 1 || action()) }, label);
 
-  const details = (doc: Doc) => openDocument(app, vault!, doc, { when, ...(doc.lock && vault!.isMine(doc.lock) && { putBack: (rev: string) => putBack(doc, rev) }) });
+  const details = (doc: Doc) => openDocument(app, vault!, doc, doc.lock && vault!.isMine(doc.lock) ? (rev) => putBack(doc, rev) : null);
   const actions = (doc: Doc): MenuItem[] => {
     const { id, path, state, lock } = doc;
     const mine = !!lock && !!vault?.isMine(lock);
@@ -218,7 +214,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
   const lockText = (lock: Lock) => {
     const days = Math.floor((Date.now() - Date.parse(lock.at)) / 86_400_000);
     const old = days >= vault!.state.settings.staleLockDays && h('span', { class: 'badge warn' }, t('vault.lock.old', { n: days }));
-    return [h('span', { title: lock.note }, vault!.isMine(lock) ? t('vault.lock.mine') : t('vault.lock.by', { user: lock.user, at: when(lock.at) })), old];
+    return [h('span', { title: lock.note }, vault!.isMine(lock) ? t('vault.lock.mine') : t('vault.lock.by', { user: lock.user, at: momentText(lock.at) })), old];
   };
   const rowOf = (doc: Doc) => {
     const items = actions(doc);

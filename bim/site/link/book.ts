@@ -58,6 +58,8 @@ export function diff({ rows }: { rows: readonly Pick<BookRow, 'id' | 'owner' | '
 /// The model's side of a link.
 export interface Here {
   standing(id: string): Standing;
+  /// The element that a linked object is here.
+  element(id: string): number | null;
   /// Whether an object of a package is what the model has already.
   agrees(object: LinkObject): boolean;
 }
@@ -93,8 +95,9 @@ export function received({ meta, rows }: SiteBook, pkg: SitePackage, here: Here)
 export function taken({ meta, rows }: SiteBook, pkg: SitePackage, ours: ReadonlySet<string>, here: Pick<Here, 'standing'>): SiteBook {
   const { link, rev, from, units, origin, objects, crs } = pkg;
   const { same } = diff({ rows }, pkg);
-  const stays = new Set(same.filter((id) => !rows.some((row) => row.id === id && row.state === 'conflict')));
   const known = new Map(rows.map((row) => [row.id, row]));
+  const stays = new Set(same.filter((id) => known.get(id)!.state !== 'conflict'));
+  const there = new Set(objects.map(({ id }) => id));
   const answered = new Set(pkg.replies.map(({ id, at }) => `${id} ${at}`));
   return {
     meta: { ...meta, rev, crs: crs?.code ?? null, ...(meta.link ? {} : { link, from, units, origin }) },
@@ -105,7 +108,7 @@ export function taken({ meta, rows }: SiteBook, pkg: SitePackage, ours: Readonly
         const waits = kept && before.state !== 'conflict' && !answered.has(`${id} ${before.asked}`);
         return { id, name, owner, hash, state: 'taken', stood: kept ? before.stood : here.standing(id), asked: waits ? before.asked : '', refusal: null };
       }),
-      ...rows.filter(({ id }) => !objects.some((object) => object.id === id)).map((row): BookRow => (row.owner === from ? { ...row, state: 'removed-there', asked: '', refusal: null } : row)),
+      ...rows.filter(({ id }) => !there.has(id)).map((row): BookRow => (row.owner === from ? { ...row, state: 'removed-there', asked: '', refusal: null } : row)),
     ],
   };
 }

@@ -4,13 +4,13 @@
 import type { Dispose } from '../../../base/dispose';
 import { icon, iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import { formatLocale } from '../../../shell/texts/i18n';
+import { dayText } from '../../../shell/texts/dates';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import { writerOf } from '../../core/writer-of';
 import { diff, touched, type BookRow } from './book';
 import type { SiteChange } from './change';
 import type { SiteLink } from './link-ui';
-import { canAsk, elementOf, hereIn, kindOf } from './standing';
+import { canAsk, hereIn, kindOf } from './standing';
 import { sentChange } from './store';
 
 const [closeIcon, saveIcon] = iconNames('x', 'download');
@@ -52,7 +52,6 @@ export function linkCard(app: HalvynContext, { now, update, ask, setAuto, openPa
     close();
   };
 
-  const day = (stamp: string) => (Number.isNaN(Date.parse(stamp)) ? '' : new Intl.DateTimeFormat(formatLocale(), { dateStyle: 'medium' }).format(Date.parse(stamp)));
   const save = async ({ meta }: SiteLink['book'], id: string) => {
     const change = await sentChange({ link: meta.link, from: 'halvyn', id });
     if (!change) return app.status(t('sl.b.ask.gone'), true);
@@ -67,8 +66,7 @@ export function linkCard(app: HalvynContext, { now, update, ask, setAuto, openPa
       return;
     }
     const { entry, book, news } = link;
-    const w = writerOf(entry);
-    const here = hereIn(w, null);
+    const here = hereIn(writerOf(entry), null);
     const fresh = new Map(news ? Object.entries(diff(book, news.pkg)).flatMap(([state, ids]: [string, string[]]) => ids.map((id) => [id, state] as const)) : []);
 
     const settle = (id: string) => {
@@ -80,7 +78,7 @@ export function linkCard(app: HalvynContext, { now, update, ask, setAuto, openPa
       return h('div', { class: 'segments', role: 'group', 'aria-label': t('sl.b.which') }, button(false), button(true));
     };
     const line = (row: Pick<BookRow, 'id' | 'name'>, state: string, control?: HTMLElement | false) => {
-      const found = elementOf(w, row.id);
+      const found = here.element(row.id);
       const name = row.name || row.id;
       return h(
         'li', null,
@@ -94,8 +92,8 @@ export function linkCard(app: HalvynContext, { now, update, ask, setAuto, openPa
       if (row.state === 'conflict') return line(row, row.refusal !== null ? t('sl.b.refused', { app: civil, note: row.refusal }) : t('sl.state.conflict', { app: civil }), news ? settle(row.id) : askFor(row));
       if (news_ && news_ !== 'same') return line(row, t(`sl.state.${news_}`));
       if (row.state === 'removed-there') return line(row, t('sl.state.removed-there'));
-      if (row.asked) return line(row, t('sl.state.asked', { day: day(row.asked) }), h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sl.b.ask.save'), 'data-tip': t('sl.b.ask.save'), onclick: () => void save(book, row.id) }, icon(saveIcon, 'small')));
-      if (touched(row, here).length) return line(row, t(elementOf(w, row.id) === null ? 'sl.state.gone' : 'sl.state.touched'), askFor(row));
+      if (row.asked) return line(row, t('sl.state.asked', { day: dayText(row.asked) }), h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('sl.b.ask.save'), 'data-tip': t('sl.b.ask.save'), onclick: () => void save(book, row.id) }, icon(saveIcon, 'small')));
+      if (touched(row, here).length) return line(row, t(here.element(row.id) === null ? 'sl.state.gone' : 'sl.state.touched'), askFor(row));
       return line(row, t('sl.state.taken'));
     };
     const askFor = (row: BookRow) => canAsk(row, here) && h('button', { type: 'button', class: 'button small', 'data-tip': t('sl.b.ask.tip', { app: civil }), onclick: () => void ask(row.id) }, t('sl.b.ask', { app: civil }));

@@ -25,8 +25,12 @@ export function hereIn(w: ModelWriter, frame: LinkFrame | null): Here {
   const terrain = readTerrain(w);
   const plot = readPlot(w);
   const regions = new Map(readRegions(w).filter(({ linkId }) => linkId).map((region) => [region.linkId, region]));
-  const roads = new Set(readRoads(w).map(({ link }) => link));
+  const roads = new Map(readRoads(w).map((road) => [road.link, road]));
   return {
+    element(id) {
+      const found = { ground: terrain, plot, region: regions.get(id), road: roads.get(id) }[kindOf(id)];
+      return found?.id ?? null;
+    },
     standing(id): Standing {
       switch (kindOf(id)) {
         case 'ground':
@@ -50,20 +54,6 @@ export function hereIn(w: ModelWriter, frame: LinkFrame | null): Here {
       return regionKind(use) === region.kind && Math.abs(depth * frame.unitMm - region.depth) <= SAME && alike(frame.flat(boundary), region.points);
     },
   };
-}
-
-/// The element that a linked object is here.
-export function elementOf(w: ModelWriter, id: string): number | null {
-  switch (kindOf(id)) {
-    case 'ground':
-      return readTerrain(w)?.id ?? null;
-    case 'plot':
-      return readPlot(w)?.id ?? null;
-    case 'region':
-      return readRegions(w).find(({ linkId }) => linkId === id)?.id ?? null;
-    case 'road':
-      return readRoads(w).find(({ link }) => link === id)?.id ?? null;
-  }
 }
 
 /// What a request for the change made here would say. Null where nothing was changed, or something that can't be asked for.

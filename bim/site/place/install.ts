@@ -1,6 +1,7 @@
 /// Where the building stands on its site and how its height is divided into levels, typed in one dialog.
 
 import { dispose, type Dispose } from '../../../base/dispose';
+import { typedNumber } from '../../../base/typed-number';
 import { openDialog } from '../../../shell/dialogs/dialog';
 import { h } from '../../../shell/look/h';
 import { commit } from '../../core/commit';
@@ -44,7 +45,7 @@ export function installPlace(app: HalvynContext): Dispose {
 
     const typed = () => {
       const [east, north, high] = [x, y, height].map(({ value }) => parseLen(value, units) ?? NaN);
-      const turn = Number(angle.value.trim().replace(',', '.').replace(/°$/, '') || NaN);
+      const turn = typedNumber(angle.value.replace('°', ''));
       const levelled = [count.value, height.value].join() !== split;
       const number = Number(count.value);
       if (![east, north].every(Number.isFinite)) return t('model.err.length');

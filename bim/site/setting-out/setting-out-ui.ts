@@ -4,6 +4,7 @@
 import { dispose, type Dispose } from '../../../base/dispose';
 import { csvText } from '../../../base/csv';
 import type { Point } from '../../../base/plane';
+import { typedNumber } from '../../../base/typed-number';
 import { h } from '../../../shell/look/h';
 import { fmtLen, unitMark } from '../../core/units';
 import type { HalvynContext, ModelEntry } from '../../core/state';
@@ -155,7 +156,7 @@ export function createSettingOut(app: HalvynContext): SettingOut {
 
   const compare = () => {
     if (!state || !built?.points.length) return;
-    const typed = Number(tolerance.value.trim().replace(',', '.'));
+    const typed = typedNumber(tolerance.value);
     const tol = (typed > 0 ? typed : TOLERANCE) / UNIT_MM[state.unit];
     compared = comparePoints(state.given, built.points, { tol, match: match.value as (typeof MATCHES)[number] });
     show();
