@@ -2,8 +2,8 @@
 ///
 ///   node person.js FOLDER NAME
 ///
-/// Makes the vault when there is none, checks documents out and in, one after the other, and prints a line for each check-in that went well. A line on its
-/// input ends it after the current one.
+/// Makes the vault when there is none, checks documents out and in, one after the other, and prints a line for each check-in
+/// that went well. A line on its input ends it after the current one.
 
 import { buffer } from 'node:stream/consumers';
 import type { OrvaneDesktop } from '../../base/desktop';
@@ -39,22 +39,32 @@ const share: OrvaneDesktop = {
 };
 
 const vault = new Vault(vaultFolder(desktopFolder(place, share), share)!, { user: name, machine: name, mutexStaleMs: 1200, mutexWaitMs: 20_000 });
+/// On a busy machine a program may sleep until others think that it is gone. It is told so, and has written nothing.
+const patiently = async <T>(work: () => Promise<T>): Promise<T> => {
+  for (;;) {
+    try {
+      return await work();
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'busy') throw error;
+    }
+  }
+};
 let ends = false;
 process.stdin.once('data', () => (ends = true));
 if (!(await vault.load())) await vault.init('Office');
 for (const path of ['a.txt', 'b.txt']) {
-  if (await vault.folder.create(path, new TextEncoder().encode('new'))) await vault.add(path);
+  if (await vault.folder.create(path, new TextEncoder().encode('new'))) await patiently(() => vault.add(path));
 }
 await vault.load();
 // what was checked out when the program was killed is given back first
-for (const { id, lock } of vault.docs) if (lock && vault.isMine(lock)) await vault.undoCheckOut(id);
+for (const { id, lock } of vault.docs) if (lock && vault.isMine(lock)) await patiently(() => vault.undoCheckOut(id));
 for (let round = 0; !ends; round++) {
   const doc = vault.docs[Math.floor(Math.random() * vault.docs.length)];
-  const out = await vault.checkOut(doc.id);
+  const out = await patiently(() => vault.checkOut(doc.id));
   if (!out.ok) continue;
   const text = `${name} ${process.pid} ${round}`;
   await vault.folder.write(doc.path, new TextEncoder().encode(text));
-  const done = await vault.checkIn(doc.id, { note: text });
+  const done = await patiently(() => vault.checkIn(doc.id, { note: text }));
   if (done.ok) console.log(JSON.stringify([doc.id, done.rev, text]));
 }
 process.exit(0);
