@@ -137,7 +137,6 @@ export async function installApplication({ root, host, commands, copies, emptied
   const closeAll = () => closeModels(core, () => Promise.all(app.models.map((entry) => entry.asDoc?.close())));
   const federation = createFederation(core, { keepEdits: (entry) => keepEdits(core, entry), closeDocument: (entry) => entry.asDoc?.close(), closeAll });
   app.closeModel = (entry) => federation.removeModel(entry);
-  app.activate = (entry) => federation.setActive(entry);
   core.setActive = app.activate = federation.setActive;
   watchFiles(core, federation);
   const model = createModelPanel(core, federation);

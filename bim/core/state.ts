@@ -201,4 +201,7 @@ export interface HalvynContext extends AppContext {
   afterEdit(how?: HalvynEvents['edit']['how'], change?: EditorChange): Promise<void>;
   /// Adds an IFC model from its bytes.
   openIfc(bytes: Uint8Array, source: OpenSource): Promise<ModelEntry | null>;
+  /// Makes an entry, which is no link, the active one.
+  activate?(entry: ModelEntry): void;
+  closeModel?(entry: ModelEntry): Promise<void>;
 }

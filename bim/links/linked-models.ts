@@ -12,12 +12,6 @@ import type { ModelWriter } from '../write/writer';
 import { type LinkLooks, lookFor, readLinkLooks, seeThroughOf } from './link-looks';
 import { mapMatrix, readLinks, type Georeference, type ModelLink } from './model-links';
 
-declare module '../core/state' {
-  interface HalvynContext {
-    closeModel?(entry: ModelEntry): Promise<void>;
-  }
-}
-
 /// Where a linked model stands in the 3D view, by its link's matrix.
 export const inScene = (host: ModelWriter, link: ModelWriter, m: Matrix): Matrix => mul(invert(viewerToModel(host))!, mul(m, viewerToModel(link)));
 

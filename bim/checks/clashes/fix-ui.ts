@@ -16,12 +16,6 @@ import { nextTurn } from '../../ifc/api';
 import { fixTools } from './fix-tools';
 import { collide, mountClashFix, type Review } from './fix';
 
-declare module '../../core/state' {
-  interface HalvynContext {
-    activate?(entry: ModelEntry): void; // one that is no link
-  }
-}
-
 const MOST_CLASHES = 200; // looked at in one go
 const MOST_PROPOSALS = 4; // listed for each
 const [backIcon, okIcon] = iconNames('arrow-left', 'check');

@@ -10,12 +10,6 @@ import { writerOf } from '../../core/writer-of';
 import { type Changed, changedPart, type PartRecord, readBook, settle, takeUpdates } from './part-book';
 import { bodyForm, builtAsSent, replaceBodyOp } from './part-ops';
 
-declare module '../../core/state' {
-  interface HalvynContext {
-    activate?(entry: ModelEntry): void;
-  }
-}
-
 export interface LinkRow {
   entry: ModelEntry;
   record: PartRecord;
