@@ -11,7 +11,6 @@ import type { HalvynContext, ModelEntry } from '../../core/state';
 import { wordsOf } from '../../core/words-of';
 import { writerOf } from '../../core/writer-of';
 import { newBuilding, stackLevels } from '../../write/new-building';
-import { placeOnMapOp } from '../georef/place-op';
 import { SITE_LINK, siteFiles } from '../site-files';
 import { reprojectionOf } from '../terrain/ground-file-ui';
 import { groundHere } from '../terrain/ground-here-ui';
@@ -156,7 +155,7 @@ export function installSiteLink(app: HalvynContext): Dispose {
     });
     const entry = app.cur();
     if (!entry || !pkg.crs) return entry;
-    const { byCode, crsFromEntry, loadCatalog, METRES_PER } = await import('../systems/crs');
+    const [{ byCode, crsFromEntry, loadCatalog, METRES_PER }, { placeOnMapOp }] = await Promise.all([import('../systems/crs'), import('../georef/place-op')]);
     await loadCatalog();
     const known = byCode(pkg.crs.code);
     const crs = known && crsFromEntry(known);
