@@ -44,7 +44,7 @@ test.runIf(hasData)('what is clicked in 3D says what it is, and dynamic blocks a
 
 test.runIf(hasData)('a DXF file is saved as a DWG file of an older version', async () => {
   const office = JSON.stringify({ body: { drawingLayers: [{ name: 'A-WALL', color: '#ff0000' }, { name: '0' }] } });
-  const { page, look } = await openApp({ desktop: false, prepare: (each) => each.addInitScript(`delete window.showSaveFilePicker; delete window.showOpenFilePicker; localStorage.setItem('orvane.office', ${JSON.stringify(office)})`) });
+  const { page, look } = await openApp({ downloads: true, prepare: (each) => each.addInitScript(`localStorage.setItem('orvane.office', ${JSON.stringify(office)})`) });
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /open file/i }).first().click();
   await (await chooser).setFiles(join(dataFolder, 'dwg/sample_AC1032_ascii.dxf'));

@@ -83,8 +83,7 @@ describe('in a plain browser', () => {
   test('saving becomes a download where there are no pickers', async () => {
     const { page } = await openApp({
       toy: 'files',
-      desktop: false,
-      prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker'),
+      downloads: true,
     });
     expect(await page.evaluate(() => [host.kind, host.caps.saveInPlace])).toEqual(['browser', false]);
     const download = page.waitForEvent('download');

@@ -36,6 +36,7 @@ export interface AppOptions {
   path?: string; // what stands behind the address: "?sample=house"
   files?: string[]; // paths on the disk that the window is started with
   desktop?: boolean; // false: as a plain web page, without the desktop host's files
+  downloads?: boolean; // the same in a browser that only takes files from a file input, and downloads what is saved
   space?: 'paper' | 'model';
   size?: [width: number, height: number];
   pages?: string; // another folder than dist/
@@ -65,7 +66,7 @@ afterAll(async () => {
 });
 
 export async function openApp(options: AppOptions = {}): Promise<AppPage> {
-  const { path = '', files = [], desktop = true, space = 'paper', size = [1440, 900], toy } = options;
+  const { path = '', files = [], downloads = false, desktop = !downloads, space = 'paper', size = [1440, 900], toy } = options;
   if (toy && !toys.has(toy)) toys.set(toy, buildToy(toy));
   const pages = (toy && (await toys.get(toy))) || options.pages || builtPages;
   if (!existsSync(pages)) throw new Error('There is no built page yet: npm run build');
@@ -85,6 +86,7 @@ export async function openApp(options: AppOptions = {}): Promise<AppPage> {
     if (errors.length) throw new Error(`The page reported errors:\n${errors.join('\n')}`);
   });
 
+  if (downloads) await page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker');
   await options.prepare?.(page);
   if (desktop) {
     // takes the secret as a person's browser does, without loading the application twice

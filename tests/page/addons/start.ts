@@ -4,7 +4,7 @@ import { openApp } from '../harness';
 
 /// Opens the application as a plain web page, with the sample house.
 export async function startWithAddons(path = '?sample') {
-  const app = await openApp({ path, desktop: false, prepare: (page) => page.addInitScript("delete window.showOpenFilePicker; delete window.showSaveFilePicker; Object.defineProperty(navigator, 'language', { get: () => 'en-GB' })") });
+  const app = await openApp({ path, downloads: true, prepare: (page) => page.addInitScript("Object.defineProperty(navigator, 'language', { get: () => 'en-GB' })") });
   const { page } = app;
   const settings = page.getByRole('dialog', { name: 'Settings' });
   const ready = () => page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy && globalThis.wjAddons);

@@ -9,7 +9,7 @@ import { start } from '../app/start';
 const FILES = ['Ifc2x3_Duplex_Architecture.ifc', 'Ifc2x3_Duplex_Electrical.ifc'];
 
 test.skipIf(!hasData)('clashes are found and decided once; undo takes a decision back, and a rule set asks for others', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   for (const [at, file] of FILES.entries()) {
     const chooser = page.waitForEvent('filechooser');

@@ -19,7 +19,7 @@ const DOORS = `<?xml version="1.0" encoding="UTF-8"?>
 </specifications></ids>`;
 
 test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and become issues that others can read', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const choose = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     const chooser = page.waitForEvent('filechooser');
@@ -78,7 +78,7 @@ test.skipIf(!hasData)('doors without a fire rating are listed, filled in, and be
 });
 
 test.skipIf(!hasData)('requirements are written here, stay with the model, and go with an undo', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Open file' }).first().click();

@@ -8,7 +8,7 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
 test.skipIf(!hasData)('an issue is written with the view, and comes back from a file as it was', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const choose = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     const chooser = page.waitForEvent('filechooser');

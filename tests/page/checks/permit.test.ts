@@ -14,7 +14,7 @@ const PACK = {
 };
 
 test('a permit checklist is answered, undone and packed', async () => {
-  const app = await start({ path: '?sample=house', desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ path: '?sample=house', downloads: true });
   const { page } = app;
   await page.waitForFunction(() => typeof halvynApp !== 'undefined' && halvynApp.models.length > 0 && !halvynApp.ST.busy);
   await page.getByRole('tab', { name: 'Check', exact: true }).first().click();

@@ -17,7 +17,7 @@ const PACK = {
 };
 
 test.skipIf(!hasData)('a pack tests the model, stays with the project when asked, and takes its findings along when it goes', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const choose = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     const chooser = page.waitForEvent('filechooser');

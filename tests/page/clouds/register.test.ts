@@ -32,7 +32,7 @@ async function screenOf(page: Page, files: string[]) {
 
 test('scans are placed by pairs, fitted, and shown beside the building', async () => {
   const scans = await scanHouse(120_000);
-  const { page } = await start({ path: '?sample=house', desktop: false, prepare: (own) => own.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = await start({ path: '?sample=house', downloads: true });
   await page.getByRole('tab', { name: 'File' }).first().click();
   await command(page, 'Register scans');
   const window = page.locator('.register-window');

@@ -6,7 +6,7 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from './start';
 
 test.skipIf(!hasData)('a DWG opens with its layers and sheets, and gives the house back', async () => {
-  const { page } = await start({ path: '?sample=house', desktop: false, prepare: (to) => to.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = await start({ path: '?sample=house', downloads: true });
   await page.getByRole('application', { name: 'Plan' }).waitFor();
   const elements = () => page.evaluate(() => halvynApp.ST.model!.types.reduce((sum, { count }) => sum + count, 0));
   const before = await elements();

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { start } from '../app/start';
 
 test('a carbon table of the project changes the total, and a life that is typed moves the years', async () => {
-  const app = await start({ path: '?sample=house', desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ path: '?sample=house', downloads: true });
   const { page } = app;
   await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('check.cost'));

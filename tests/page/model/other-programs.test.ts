@@ -12,7 +12,7 @@ const NAME = 'Ifc2x3_Duplex_Architecture.ifc';
 const duplex = join(dataFolder, 'models/ifc2x3', NAME);
 
 async function openDuplex() {
-  const app = await start({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const open = async (button: string, file: string | { name: string; mimeType: string; buffer: Buffer }) => {
     const chooser = page.waitForEvent('filechooser');

@@ -14,7 +14,7 @@ const house = join(dataFolder, 'models/ifc4/Ifc4_SampleHouse.ifc');
 
 /// A browser tab that only lets files in and copies out.
 async function openHouse(file: string): Promise<Page> {
-  const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = await start({ downloads: true });
   await give(page, file, () => page.getByRole('button', { name: 'Open file' }).click());
   await page.getByRole('treeitem', { name: /Ground Floor/ }).first().waitFor();
   return page;

@@ -9,7 +9,7 @@ import { readXlsx } from '../../../formats/xlsx/read';
 import { start } from '../app/start';
 
 test('windows by type with their cost are a schedule of the project', async () => {
-  const app = await start({ path: '?sample=house', desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker') });
+  const app = await start({ path: '?sample=house', downloads: true });
   const { page } = app;
   await page.waitForFunction(() => globalThis.halvynApp?.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
   await page.evaluate(() => halvynApp.commands.execute('model.schedules'));

@@ -8,7 +8,7 @@ import { start } from '../app/start';
 const FILES = ['models/ifc4/Ifc4_SampleHouse.ifc', 'models/ifc2x3/Ifc2x3_Duplex_Architecture.ifc'];
 
 test.skipIf(!hasData)('both files are drawn, and a picked element of the second names its own line', async () => {
-  const { page } = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const { page } = await start({ downloads: true });
   for (const [at, file] of FILES.entries()) {
     const chooser = page.waitForEvent('filechooser');
     await page.getByRole('button', { name: at ? 'Add a model' : 'Open file' }).first().click();

@@ -5,21 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a cushion is rounded, pulled by its cage and kneaded, and comes back from its file as it was', async () => {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   await page.getByRole('combobox', { name: 'Units' }).selectOption('cm');
-  await app.click([0, 0, 0]);
-  await app.move([0.5, 0.5, 0]);
-  await app.type('50cm;50cm');
-  await page.keyboard.press('p');
-  await app.click([0.25, 0.25, 0]);
-  await app.move([0.25, 0.25, 0.1]);
-  await app.type('15cm');
+  await app.block([0, 0], '50cm;50cm', '15cm');
   await page.keyboard.press('Space');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('g');

@@ -11,12 +11,17 @@ export interface Wexlan extends AppPage {
   at(p: Vec3): Promise<{ x: number; y: number }>;
   /// Types a value as people do: without a click into a field.
   type(text: string): Promise<void>;
+  /// A block from its corner on the ground, with sides like "4m;3m" and a height.
+  block(corner: [x: number, y: number], sides: string, height: string): Promise<void>;
   info(): Promise<{ closed: boolean; volume: number | null; faces: number; steps: number; text: string }>;
 }
 
-export async function openWexlan(options: AppOptions = {}): Promise<Wexlan> {
+/// Wexlan with an empty model.
+export async function newModel(options?: AppOptions): Promise<Wexlan> {
   const app = await openApp({ path: 'wexlan.html', ...options });
   await app.page.waitForSelector('[data-vq-start="ok"]');
+  await app.page.getByRole('button', { name: 'New model' }).click();
+  await app.page.waitForFunction(() => !!globalThis.wexlanApp);
   return driven(app);
 }
 
@@ -28,20 +33,32 @@ export function driven(app: AppPage): Wexlan {
     await page.mouse.move(x - 3, y - 2);
     await page.mouse.move(x, y);
   };
+  const click: Wexlan['click'] = async (p, { button, clickCount, modifiers = [] } = {}) => {
+    await move(p);
+    const { x, y } = await at(p);
+    for (const key of modifiers) await page.keyboard.down(key);
+    await page.mouse.click(x, y, { button, clickCount });
+    for (const key of modifiers) await page.keyboard.up(key);
+  };
+  const type = async (text: string) => {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  };
   return {
     ...app,
     at,
     move,
-    async click(p, { button, clickCount, modifiers = [] } = {}) {
-      await move(p);
-      const { x, y } = await at(p);
-      for (const key of modifiers) await page.keyboard.down(key);
-      await page.mouse.click(x, y, { button, clickCount });
-      for (const key of modifiers) await page.keyboard.up(key);
-    },
-    async type(text) {
-      await page.keyboard.type(text);
-      await page.keyboard.press('Enter');
+    click,
+    type,
+    async block([x, y], sides, height) {
+      await page.keyboard.press('r');
+      await click([x, y, 0]);
+      await move([x + 1, y + 1, 0]);
+      await type(sides);
+      await page.keyboard.press('p');
+      await click([x + 0.1, y + 0.1, 0]);
+      await move([x + 0.1, y + 0.1, 0.5]);
+      await type(height);
     },
     info: () =>
       page.evaluate(() => {

@@ -2,15 +2,13 @@
 
 import { expect, test } from 'vitest';
 import type { Vec3 } from '../../../shell/view/camera';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 /// Wexlan with a count of what the person does.
 async function counted() {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
   let actions = 1;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   return {
     app,
     actions: () => actions,

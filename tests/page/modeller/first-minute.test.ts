@@ -5,15 +5,13 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a box with a hole is drawn, typed, undone, saved and opened again', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'wexlan-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
 
   // a rectangle of 4 × 3 m, typed
   await page.keyboard.press('r');

@@ -1,13 +1,11 @@
 /// A small house from nothing, with mouse and keys, and on to Halvyn as a building.
 
 import { expect, test } from 'vitest';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a house with a roof and a door is modelled and goes on to Halvyn as a wall', async () => {
-  const app = await openWexlan({ space: 'paper' });
+  const app = await newModel({ space: 'paper' });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   const key = (name: string) => page.keyboard.press(name);
 
   await app.click([0, 0, 0]);

@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 const LINES = [[0, 0, 6000, 0], [6000, 0, 6000, 4000], [6000, 4000, 0, 4000], [0, 4000, 0, 0]].map(([x0, y0, x1, y1]) => `0\nLINE\n8\nWalls\n10\n${x0}\n20\n${y0}\n11\n${x1}\n21\n${y1}`);
 const DRAWING = `0\nSECTION\n2\nENTITIES\n${LINES.join('\n')}\n0\nTEXT\n8\nRooms\n10\n2000\n20\n2000\n40\n250\n1\nKitchen\n0\nENDSEC\n0\nEOF\n`;
@@ -15,10 +15,8 @@ const MESH = `<?xml version="1.0"?><COLLADA xmlns="http://www.collada.org/2005/1
 <library_visual_scenes><visual_scene id="s"><node id="n1"><translate>100 100 50</translate><instance_geometry url="#g"/></node><node id="n2"><translate>300 100 50</translate><instance_geometry url="#g"/></node></visual_scene></library_visual_scenes><scene><instance_visual_scene url="#s"/></scene></COLLADA>`;
 
 test('a drawing without a unit is asked for it, and a COLLADA mesh stands in its own', async () => {
-  const app = await openWexlan({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await newModel({ downloads: true });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   const bring = async (name: string, text: string) => {
     const chooser = page.waitForEvent('filechooser');
     await command(page, 'Import', 'File');

@@ -3,24 +3,16 @@
 
 import { expect, test } from 'vitest';
 import { command, showPanel } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a group is copied and pasted, tagged, hidden, kept in scenes, and recovered after the page was lost', async () => {
-  const app = await openWexlan({ prepare: (each) => each.addInitScript(() => localStorage.setItem('wj-settings-global', JSON.stringify({ asDelay: 1 }))) });
+  const app = await newModel({ prepare: (each) => each.addInitScript(() => localStorage.setItem('wj-settings-global', JSON.stringify({ asDelay: 1 }))) });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   const placed = () => page.evaluate(() => [...globalThis.wexlanApp!.model.root.insts.values()].map(({ m, tag }) => ({ x: Math.round(m[12] * 1000), tag: tag ?? '' })));
   /// Placements that the pointer can reach, besides the model itself.
   const shown = () => page.evaluate(() => globalThis.wexlanApp!.view.pickScene().placed.length - 1);
 
-  await app.click([0, 0, 0]);
-  await app.move([2, 1, 0]);
-  await app.type('1m;1m');
-  await page.keyboard.press('p');
-  await app.click([0.5, 0.5, 0]);
-  await app.move([0.5, 0.5, 0.5]);
-  await app.type('1m');
+  await app.block([0, 0], '1m;1m', '1m');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('g');
 

@@ -2,25 +2,16 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a spotlight hangs on a wall, is turned up, shows its beam and moves to the floor', async () => {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   await page.getByRole('combobox', { name: 'Units' }).selectOption('m');
   await app.click([0, 0, 0]);
   await app.move([2, 1, 0]);
   await app.type('4;3');
-  await page.keyboard.press('r');
-  await app.click([0, 3, 0]);
-  await app.move([2, 3.5, 0]);
-  await app.type('4;0.5');
-  await page.keyboard.press('p');
-  await app.click([2, 3.25, 0]);
-  await app.move([2, 3.25, 1]);
-  await app.type('2.5');
+  await app.block([0, 3], '4;0.5', '2.5');
   await page.keyboard.press('Shift+Z');
   /// How bright the picture is at a point of the model.
   const bright = () =>

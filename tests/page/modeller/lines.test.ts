@@ -2,13 +2,11 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a stroke becomes a face, a face goes round the edges of another, and an angle is typed', async () => {
-  const app = await openWexlan({ size: [1024, 700] });
+  const app = await newModel({ size: [1024, 700] });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
 
   // a stroke that comes back to its start
   await command(page, 'Freehand');

@@ -2,23 +2,14 @@
 
 import { expect, test } from 'vitest';
 import { command, showPanel } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a group is dragged into another one, a dimension moves it, and two sections take turns', async () => {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   const model = <T>(read: (m: NonNullable<typeof globalThis.wexlanApp>['model']) => T) => page.evaluate(`(${read.toString()})(globalThis.wexlanApp.model)`) as Promise<T>;
   for (const x of [0, 2]) {
-    await page.keyboard.press('r');
-    await app.click([x, 0, 0]);
-    await app.move([x + 1, 1, 0]);
-    await app.type('1m;1m');
-    await page.keyboard.press('p');
-    await app.click([x + 0.5, 0.5, 0]);
-    await app.move([x + 0.5, 0.5, 0.5]);
-    await app.type('1m');
+    await app.block([x, 0], '1m;1m', '1m');
     await page.keyboard.press('Space');
     await app.click([x + 0.5, 0, 0.5], { clickCount: 3 });
     await page.keyboard.press('g');

@@ -3,10 +3,10 @@
 import { expect, test } from 'vitest';
 import type { Vec3 } from '../../../shell/view/camera';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a picture lies on faces in its typed width, and comes along with a mesh', async () => {
-  const app = await openWexlan({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await newModel({ downloads: true });
   const { page } = app;
   // red on the left, blue on the right, with a white strip at the top
   const png = await page.evaluate(() => {
@@ -36,15 +36,7 @@ test('a picture lies on faces in its typed width, and comes along with a mesh', 
       return r > 2 * b ? 'red' : b > 2 * r ? 'blue' : 'grey';
     }, p as unknown as number[]);
 
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
-  await app.click([0, 0, 0]);
-  await app.move([2, 1, 0]);
-  await app.type('4m;3m');
-  await page.keyboard.press('p');
-  await app.click([2, 1.5, 0]);
-  await app.move([2, 1.5, 1]);
-  await app.type('2m');
+  await app.block([0, 0], '4m;3m', '2m');
   await page.keyboard.press('b');
   await give(() => page.getByRole('button', { name: 'Picture' }).click(), 'tiles.png', Buffer.from(png, 'base64'));
   await expect.poll(() => page.getByRole('button', { name: 'tiles' }).getAttribute('aria-pressed')).toBe('true');

@@ -2,25 +2,13 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a component hangs against walls wherever it is placed', async () => {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
-  const block = async (x: number, size: string, height: string) => {
-    await page.keyboard.press('r');
-    await app.click([x, 0, 0]);
-    await app.move([x + 1, 1, 0]);
-    await app.type(size);
-    await page.keyboard.press('p');
-    await app.click([x + 0.2, 0.1, 0]);
-    await app.move([x + 0.2, 0.1, 0.5]);
-    await app.type(height);
-  };
-  await block(0, '4m;3m', '2.5m');
-  await block(-3, '80cm;20cm', '1m');
+  await app.block([0, 0], '4m;3m', '2.5m');
+  await app.block([-3, 0], '80cm;20cm', '1m');
   await page.keyboard.press('Space');
   // three clicks take all that hangs together
   await app.click([-2.6, 0, 0.5], { clickCount: 3 });

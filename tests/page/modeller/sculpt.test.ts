@@ -2,20 +2,12 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a box is kneaded under the brush, a stroke is one step, and the mesh becomes faces again', async () => {
-  const app = await openWexlan();
+  const app = await newModel();
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
-  await app.click([0, 0, 0]);
-  await app.move([2, 1, 0]);
-  await app.type('4m;3m');
-  await page.keyboard.press('p');
-  await app.click([2, 1.5, 0]);
-  await app.move([2, 1.5, 1]);
-  await app.type('2m');
+  await app.block([0, 0], '4m;3m', '2m');
   await page.keyboard.press('Space');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('g');

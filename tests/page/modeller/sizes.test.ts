@@ -2,13 +2,11 @@
 
 import { expect, test } from 'vitest';
 import { showPanel } from '../harness';
-import { openWexlan } from './drive';
+import { newModel } from './drive';
 
 test('a rectangle is drawn with a named size, which a table brings up to date', async () => {
-  const app = await openWexlan({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await newModel({ downloads: true });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   await showPanel(page, 'Sizes');
   await page.getByRole('button', { name: 'New named size' }).click();
   await page.getByRole('dialog').getByRole('textbox').fill('bay = 2 m');

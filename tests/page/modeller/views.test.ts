@@ -2,20 +2,12 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { openWexlan, type Wexlan } from './drive';
+import { newModel, type Wexlan } from './drive';
 
 async function withHouse(): Promise<Wexlan> {
-  const app = await openWexlan({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await newModel({ downloads: true });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
-  await app.click([0, 0, 0]);
-  await app.move([2, 1, 0]);
-  await app.type('4m;3m');
-  await page.keyboard.press('p');
-  await app.click([2, 1.5, 0]);
-  await app.move([2, 1.5, 1]);
-  await app.type('2m');
+  await app.block([0, 0], '4m;3m', '2m');
   await page.keyboard.press('r');
   await app.click([1, 0, 0.5]);
   await app.click([2, 0, 1.5]);

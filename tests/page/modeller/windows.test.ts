@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { command } from '../harness';
-import { driven, openWexlan } from './drive';
+import { driven, newModel } from './drive';
 
 /// A chair as programs write it: y up, four legs of one shape, and a seat with its back in a group.
 function chair(): Buffer {
@@ -35,10 +35,8 @@ function chair(): Buffer {
 }
 
 test('a chair from a glTF file is copied into another window, and its legs stay one component', async () => {
-  const app = await openWexlan({ desktop: false, prepare: (page) => page.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await newModel({ downloads: true });
   const { page } = app;
-  await page.getByRole('button', { name: 'New model' }).click();
-  await page.waitForFunction(() => !!globalThis.wexlanApp);
   const chooser = page.waitForEvent('filechooser');
   await command(page, 'Import', 'File');
   await (await chooser).setFiles({ name: 'chair.glb', mimeType: 'model/gltf-binary', buffer: chair() });

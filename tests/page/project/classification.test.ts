@@ -7,7 +7,7 @@ import { dataFolder, hasData } from '../../corpus/data';
 import { start } from '../app/start';
 
 test.skipIf(!hasData)('a code is shown, changed by what the table offers, and undone; schedules get a column', async () => {
-  const app = await start({ desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') });
+  const app = await start({ downloads: true });
   const { page } = app;
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Open file' }).first().click();

@@ -26,7 +26,7 @@ f 4 1 5 8
 `;
 
 test('a specification and a product are made and used', async () => {
-  const { page, click, press, look } = await drawIn(await openApp({ path: '?sample=house', desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') }));
+  const { page, click, press, look } = await drawIn(await openApp({ path: '?sample=house', downloads: true }));
   const pick = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   await page.getByRole('tab', { name: 'Services', exact: true }).first().click();
   await page.evaluate(() => void halvynApp.commands.execute('specs.open'));

@@ -6,7 +6,7 @@ import { command, openApp } from '../harness';
 import { drawIn } from '../plan/draws';
 
 test('the walls of a house are set out, and what was built is held against them', async () => {
-  const app = await drawIn(await openApp({ path: '?sample=house', desktop: false, prepare: (each) => each.addInitScript('delete window.showSaveFilePicker; delete window.showOpenFilePicker') }));
+  const app = await drawIn(await openApp({ path: '?sample=house', downloads: true }));
   const { page } = app;
   await command(page, 'Setting out', 'Site');
   const panel = page.locator('.setting-out');
