@@ -405,14 +405,23 @@ function holdsLine(value: LineValue | ValueRecord['value']): boolean {
 }
 
 class LineWriting {
-  private readonly writing = new Map<LineObject, number>();
-  private readonly fresh: LineObject[] = []; // those that got their id here
+  private writing!: Map<LineObject, number>;
+  private fresh!: LineObject[]; // those that got their id here
   /// Lines as they stood before this call, to go back to when a later one fails.
-  private readonly before = new Map<number, { written?: WrittenLine; gone: boolean }>();
+  private before!: Map<number, { written?: WrittenLine; gone: boolean }>;
 
   constructor(private readonly file: IfcFile) {}
 
   write(line: LineObject): number {
+    const { keyword, entity } = this.entityOf(line);
+    // most lines hold no others: one is written whole, or fails before anything is
+    if (!entity.attrs.some((attr) => holdsLine(line[attr.name]))) {
+      const params = entity.attrs.map((attr) => this.value(line[attr.name], attr.t));
+      return (line.expressID = this.file.set(line.expressID > 0 ? line.expressID : this.file.maxId + 1, keyword, params));
+    }
+    this.writing = new Map();
+    this.fresh = [];
+    this.before = new Map();
     try {
       return this.line(line);
     } catch (error) {
@@ -426,13 +435,18 @@ class LineWriting {
     }
   }
 
+  private entityOf(line: LineObject) {
+    const keyword = nameOfCode(line.type) ?? line.constructor.name.toUpperCase();
+    const entity = this.file.schema.entity(keyword);
+    if (!entity) throw new Error(`Cannot write a line of unknown type ${keyword}`);
+    return { keyword, entity };
+  }
+
   private line(line: LineObject): number {
     const { file } = this;
     const under = this.writing.get(line);
     if (under !== undefined) return under;
-    const keyword = nameOfCode(line.type) ?? line.constructor.name.toUpperCase();
-    const entity = file.schema.entity(keyword);
-    if (!entity) throw new Error(`Cannot write a line of unknown type ${keyword}`);
+    const { keyword, entity } = this.entityOf(line);
     if (!(line.expressID > 0)) {
       line.expressID = file.maxId + 1;
       this.fresh.push(line);
@@ -441,7 +455,7 @@ class LineWriting {
     this.writing.set(line, id);
     if (!this.before.has(id)) this.before.set(id, { written: file.edits.get(id), gone: file.gone.has(id) });
     // reserved first, so that new lines inside this one take the ids after it
-    if (!file.has(id) && entity.attrs.some((attr) => holdsLine(line[attr.name]))) file.set(id, keyword, []);
+    if (!file.has(id)) file.set(id, keyword, []);
     const params = entity.attrs.map((attr) => this.value(line[attr.name], attr.t));
     return file.set(id, keyword, params);
   }

@@ -75,7 +75,9 @@ export class LineIndex {
 
   /// The live lines that refer to a line, each once, in rising order.
   users(id: number): number[] {
-    return [...new Set(this.eachUser(id))].sort((a, b) => a - b);
+    const found = new Set<number>();
+    this.someUser(id, (user) => (found.add(user), false));
+    return [...found].sort((a, b) => a - b);
   }
 
   /// Those of one class.
@@ -94,20 +96,17 @@ export class LineIndex {
 
   /// Whether some live line that refers to a line passes a test. It stops at the first.
   someUser(id: number, test: (user: number) => boolean): boolean {
-    for (const user of this.eachUser(id)) if (test(user)) return true;
-    return false;
-  }
-
-  private *eachUser(id: number): Generator<number> {
     this.catchUp();
     const { edits, gone, ix } = this.file;
     // lines made since the file was read are named by others of their kind only
     if (id <= ix.maxId) {
       this.references ??= finish(new ScannedReferences(this.file));
-      for (const user of this.references.users(id)) if (!edits.has(user) && !gone.has(user)) yield user;
+      const scanned = this.references.users(id);
+      for (let i = 0; i < scanned.length; i++) if (!edits.has(scanned[i]) && !gone.has(scanned[i]) && test(scanned[i])) return true;
     }
     const written = this.namedBy.get(id);
-    if (written) yield* written.keys();
+    if (written) for (const user of written.keys()) if (test(user)) return true;
+    return false;
   }
 
   /// The live lines with a GlobalId, in rising order. Files may hold one twice.
