@@ -49,7 +49,8 @@ export class LineIndex {
   private log: { id: number; version: number }[] = []; // lines written, with the file's version after it
   private logged: number; // the version since which the log knows every line
   private written = new Map<number, Written>();
-  private namedBy = new Map<number, Map<number, number>>(); // line to the written lines that refer to it, and how often
+  /// Line to the written lines that refer to it, and how often: mostly one does, and once.
+  private namedBy = new Map<number, number | Map<number, number>>();
   private writtenOf = new Map<string, Set<number>>(); // by class
   private guids = new Map<string, Set<number>>(); // of written lines
   private named = new Map<string, WrittenTexts[]>(); // of written lines, by class: those that were asked for
@@ -90,7 +91,7 @@ export class LineIndex {
       for (const user of this.references.usersOf(id, type)) if (!edits.has(user) && !gone.has(user)) found.add(user);
     }
     const written = this.namedBy.get(id);
-    if (written) for (const user of written.keys()) if (edits.get(user)?.type === type) found.add(user);
+    if (written !== undefined) for (const user of usersIn(written)) if (edits.get(user)?.type === type) found.add(user);
     return found.size > 1 ? [...found].sort((a, b) => a - b) : [...found];
   }
 
@@ -105,7 +106,7 @@ export class LineIndex {
       for (let i = 0; i < scanned.length; i++) if (!edits.has(scanned[i]) && !gone.has(scanned[i]) && test(scanned[i])) return true;
     }
     const written = this.namedBy.get(id);
-    if (written) for (const user of written.keys()) if (test(user)) return true;
+    if (written !== undefined) for (const user of usersIn(written)) if (test(user)) return true;
     return false;
   }
 
@@ -327,7 +328,11 @@ export class LineIndex {
 
   private count(target: number, user: number, step: 1 | -1): void {
     let users = this.namedBy.get(target);
-    if (!users) this.namedBy.set(target, (users = new Map()));
+    if (users === undefined) return void (step > 0 && this.namedBy.set(target, user));
+    if (typeof users === 'number') {
+      if (users === user && step < 0) return void this.namedBy.delete(target);
+      this.namedBy.set(target, (users = new Map([[users, 1]])));
+    }
     const places = (users.get(user) ?? 0) + step;
     if (places) users.set(user, places);
     else users.delete(user);
@@ -339,6 +344,8 @@ export class LineIndex {
     if (UNIT_CLASSES.has(type)) this.reader = null;
   }
 }
+
+const usersIn = (users: number | Map<number, number>): Iterable<number> => (typeof users === 'number' ? [users] : users.keys());
 
 /// The texts that written lines of one class have in one attribute.
 interface WrittenTexts {
