@@ -69,7 +69,15 @@ export function installCoreCommands(core: Core, close: { one(): Promise<void>; a
     }),
   ];
   // a view that shows no model has things of its own to select
-  const selectAll = () => app.select((ST.modelUi?.kit.ask('allHere') as number[] | undefined) ?? shownKeys());
+  const selectAll = () => app.select((ST.modelUi?.kit.ask('allHere') as number[] | undefined) ?? shownKeys().filter(storeyOfPlan()));
+  /// A plan means what stands on its storey, unless the person is in the 3D view beside it.
+  const storeyOfPlan = (): ((key: number) => boolean) => {
+    const { S, pv } = ST.modelUi?.kit ?? {};
+    const entry = app.cur();
+    const place = viewer.canvas.parentElement;
+    if (!S?.on || !pv?.element.checkVisibility() || !entry || place?.matches(':hover') || place?.contains(document.activeElement)) return () => true;
+    return (key) => app.entryOf(key) === entry && entry.model.storeyOf.get(key - entry.model.keyBase) === S.level;
+  };
   const shownKeys = () => viewer.allKeys().filter((key) => !viewer.vis.isHidden(key) && (viewer.spacesOn || !/^IfcSpace$/.test(classOf(key))));
   const classOf = (key: number) => {
     const entry = app.entryOf(key);

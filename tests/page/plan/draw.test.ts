@@ -109,6 +109,10 @@ test('a house from nothing gets an upper floor, is undone to the start, done aga
   await press('Escape');
   const two = await said();
   await app.look('plan-two-floors');
+  // in a plan, all means its storey
+  await press('Control+a');
+  expect(await page.evaluate(() => halvynApp.ST.viewer.selection.size)).toBe(13);
+  await press('Escape');
 
   const steps = await page.evaluate(() => halvynApp.ST.editor!.changes.length);
   for (let i = 0; i < steps; i++) await press('Control+z');
