@@ -70,12 +70,21 @@ export function installCoreCommands(core: Core, close: { one(): Promise<void>; a
   ];
   // a view that shows no model has things of its own to select
   const selectAll = () => app.select((ST.modelUi?.kit.ask('allHere') as number[] | undefined) ?? shownKeys().filter(storeyOfPlan()));
-  /// A plan means what stands on its storey, unless the person is in the 3D view beside it.
+  /// A plan means what stands on its storey, unless the 3D view beside it was the last that the person clicked in.
+  let in3D = false;
+  const pressed = ({ target }: PointerEvent) => {
+    if (!(target instanceof Element)) return;
+    const tab = target.closest<HTMLElement>('[data-view]');
+    if (tab) in3D = tab.dataset.view === '3d';
+    else if (viewer.canvas.parentElement?.contains(target)) in3D = true;
+    else if (ST.modelUi?.kit.pv.element.contains(target)) in3D = false;
+  };
+  addEventListener('pointerdown', pressed, { capture: true });
+  parts.push(() => removeEventListener('pointerdown', pressed, { capture: true }));
   const storeyOfPlan = (): ((key: number) => boolean) => {
     const { S, pv } = ST.modelUi?.kit ?? {};
     const entry = app.cur();
-    const place = viewer.canvas.parentElement;
-    if (!S?.on || !pv?.element.checkVisibility() || !entry || place?.matches(':hover') || place?.contains(document.activeElement)) return () => true;
+    if (in3D || !S?.on || !pv?.element.checkVisibility() || !entry) return () => true;
     return (key) => app.entryOf(key) === entry && entry.model.storeyOf.get(key - entry.model.keyBase) === S.level;
   };
   const shownKeys = () => viewer.allKeys().filter((key) => !viewer.vis.isHidden(key) && (viewer.spacesOn || !/^IfcSpace$/.test(classOf(key))));

@@ -75,12 +75,17 @@ export function copyLevels(app: HalvynContext, kit: () => DrawKit): CopyLevels {
         const box = h('input', { type: 'checkbox', value: level.guid, checked: level.id === above?.id });
         return { box, row: h('label', { class: 'copy-level' }, box, h('span', null, level.name), h('i', null, lenMark(level.elevation, units))) };
       });
+      const refusal = h('p', { class: 'bad', role: 'alert' });
       const answer = await openDialog({
         title: t('copylv.title'),
         size: 'small',
-        content: h('fieldset', { class: 'bare' }, h('legend', null, t('copylv.onto', { n })), ...boxes.map(({ row }) => row)),
+        content: h('fieldset', { class: 'bare' }, h('legend', null, t('copylv.onto', { n })), ...boxes.map(({ row }) => row), refusal),
         buttons: [{ id: 'copy', label: t('copylv.go') }],
-        accept: () => boxes.some(({ box }) => box.checked) || (app.status(t('copylv.err.level'), true), false),
+        accept(answer) {
+          const chosen = answer !== 'copy' || boxes.some(({ box }) => box.checked);
+          refusal.textContent = chosen ? '' : t('copylv.err.level');
+          return chosen;
+        },
       }).closed;
       if (answer !== 'copy') return;
       const chosen = boxes.filter(({ box }) => box.checked).map(({ box }) => box.value).toReversed();
