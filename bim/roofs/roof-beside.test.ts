@@ -5,7 +5,7 @@ import { loopReader } from '../walls/loops/storey-loops';
 import { readWalls } from '../walls/wall-model';
 import { changeWall, drawWalls } from '../walls/wall-ops';
 import { guid } from '../write/sample-model';
-import { placedRoof, placeRoof, readRoofs } from './roofs';
+import { coverAt, placedRoof, placeRoof, readRoofs } from './roofs';
 
 const ring = (x0: number, y0: number, x1: number, y1: number) => {
   const corners: Point[] = [[x0, y0], [x1, y0], [x1, y1], [x0, y1]];
@@ -33,4 +33,14 @@ test('the roof of a garage beside a house of two storeys ends at the house, and 
   // the house itself has its roof over the storey above
   house.editor.modelChange(placeRoof({ storey: guid('level1'), seed: [4000, 3000], preset: 'gable-short', overhang: 500 }));
   expect(eaves()).toContainEqual([-600, -600, 8600, 6600]);
+});
+
+test('a room that reaches under the storey above takes the roof of the whole house, as before', async () => {
+  const house = await openBuilding([0, 3000]);
+  house.editor.modelChange(drawWalls({ storey: guid('level0'), typeKey: 'generic-200', segs: ring(0, 0, 12_000, 6000) }));
+  house.editor.modelChange(drawWalls({ storey: guid('level1'), typeKey: 'generic-200', segs: ring(0, 0, 5000, 6000) }));
+  const w = house.w();
+  const loops = loopReader(w, house.levels());
+  const [ground, first] = house.levels().map(({ id }) => loops(id));
+  expect(coverAt([10_000, 3000], 'hip', ground, first)).toMatchObject({ room: false });
 });

@@ -115,7 +115,10 @@ export function coverAt(seed: Point, preset: RoofPreset, loops: StoreyLoops, abo
   const room = loopAt(loops.rooms, seed);
   if (!outline) return null;
   const higher = (above?.outlines ?? []).map(({ poly }) => poly);
-  const ends = room && !higher.some((poly) => inPolygon(poly, labelPoint(room.poly, room.holes))) ? higherEdges(room.poly, loops.walls, higher) : null;
+  // no corner of it may lie under the storey above
+  const middle = room && labelPoint(room.poly, room.holes);
+  const isFree = middle && [middle, ...room.poly.map((corner) => mix(corner, middle, 0.02))].every((p) => !higher.some((poly) => inPolygon(poly, p)));
+  const ends = isFree ? higherEdges(room.poly, loops.walls, higher) : null;
   if (!room || !ends?.size) return { outline, edges: presetEdges(outline.poly, loops.walls, preset), room: false };
   const poly = aroundRoom(room.poly, loops.walls, ends);
   // one slope falls away from the higher part
