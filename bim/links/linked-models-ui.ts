@@ -26,7 +26,7 @@ export async function openLinks(app: HalvynContext, links: LinkedModels, placer:
   const plan = inPlan ? app.ST.openViews?.viewKey() : null;
   const view = plan && mayLook(plan) ? plan : '3d';
   const viewName = view === '3d' ? t('ws.view.3d') : (app.ST.views?.anyName(view) ?? '');
-  const table = h('table', { class: 'table' }, h('thead', null, h('tr', null, ['file', 'place', 'look', 'state'].map((name) => h('th', null, t(`links.col.${name}`, { view: viewName }))), h('th'))), body);
+  const table = h('table', { class: 'table folds' }, h('thead', null, h('tr', null, ['file', 'place', 'look', 'state'].map((name) => h('th', null, t(`links.col.${name}`, { view: viewName }))), h('th'))), body);
   const empty = h('p', { class: 'muted' }, t('links.empty'));
 
   const choose = async (): Promise<HostFile | undefined> => {

@@ -31,7 +31,7 @@ export function openDocument(app: HalvynContext, vault: Vault, doc: Doc, putBack
   const noteOf = (row: BomRow) => bomTable([row], words)[0][COLUMNS.indexOf('note')];
 
   const table = (name: string, columns: readonly string[], lines: HTMLElement[]) =>
-    lines.length > 0 && h('section', { class: 'stack' }, h('h3', null, t(name)), h('table', { class: 'table' }, h('thead', null, h('tr', null, columns.map((column) => h('th', { class: column === t('vault.bom.total') ? 'number' : '' }, column)))), h('tbody', null, lines)));
+    lines.length > 0 && h('section', { class: 'stack' }, h('h3', null, t(name)), h('table', { class: 'table folds' }, h('thead', null, h('tr', null, columns.map((column) => h('th', { class: column === t('vault.bom.total') ? 'number' : '' }, column)))), h('tbody', null, lines)));
   const numbered = rows.some(({ number }) => number);
   const needs = rows.map((row) => {
     const name = h('td', { title: row.path ?? row.name }, row.name);

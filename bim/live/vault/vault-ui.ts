@@ -256,7 +256,7 @@ export async function openVault(app: HalvynContext): Promise<void> {
       ...(vault.folder.exclusive ? [] : [h('p', { class: 'muted' }, t('vault.besteffort'))]),
       ...(problems.length ? [h('p', { class: 'live-problem' }, t('vault.problems', { n: problems.length, lines: problems.slice(0, 10).map(({ line }) => line).join(', ') }))] : []),
       docs.length
-        ? h('table', { class: 'table' }, h('thead', null, h('tr', null, ['doc', 'rev', 'state', 'lock'].map((name) => h('th', null, t(`vault.col.${name}`))), h('th'))), h('tbody', null, docs.map(rowOf)))
+        ? h('table', { class: 'table folds' }, h('thead', null, h('tr', null, ['doc', 'rev', 'state', 'lock'].map((name) => h('th', null, t(`vault.col.${name}`))), h('th'))), h('tbody', null, docs.map(rowOf)))
         : h('p', { class: 'muted' }, t('vault.empty')),
       ...(others.length
         ? [
