@@ -143,6 +143,27 @@ test('a check-out that was killed half-way shows who holds the document, so that
   }
 });
 
+test('what was killed half-way can be done again: a change of name, and a new revision of a released document', async () => {
+  for (let steps = 0; steps < 9; steps++) {
+    files = new Map([['plans/ground.dwg', encode('v1')]]);
+    const { anna, id } = await withPlan();
+    await vault('Anna', folder(steps)).rename(id, 'plans/cellar.dwg').catch(() => null);
+    clock += 31_000;
+    await anna.load();
+    const [{ path }] = anna.docs;
+    expect(path === 'plans/cellar.dwg' || (await anna.rename(id, 'plans/cellar.dwg')).ok).toBe(true);
+
+    await anna.submit(id);
+    await anna.approve(id);
+    await vault('Anna', folder(steps)).checkOut(id, { newRevision: true }).catch(() => null);
+    clock += 31_000;
+    const again = await anna.checkOut(id, { newRevision: true });
+    expect(again.ok || again.code === 'locked').toBe(true);
+    files.set('plans/cellar.dwg', encode('v2'));
+    expect(await anna.checkIn(id)).toMatchObject({ ok: true, rev: 'B.1' }); // never A.1 again
+  }
+});
+
 describe('the log', () => {
   const event = (seq: number, more = {}) => JSON.stringify({ v: 1, seq, type: 'settings', at: '', user: '', machine: '', ...more });
   test.each([

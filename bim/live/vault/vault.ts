@@ -66,6 +66,7 @@ async function hashOf(bytes: Uint8Array): Promise<string> {
   if (!globalThis.crypto?.subtle) return sha256(bytes);
   return Array.from(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
+const isSame = (one: Uint8Array, other: Uint8Array | null) => one.length === other?.length && one.every((byte, i) => byte === other[i]);
 const randomHex = (count: number) => Array.from(crypto.getRandomValues(new Uint8Array(count)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 
 /// Of files that were read, by their stamps.
@@ -248,6 +249,10 @@ export class Vault {
     return this.isMine(lock) ? null : refuse('not_holder', lock);
   }
 
+  private letterAfter({ rev }: Doc): string {
+    return nextLetter(letterOf(rev), this.state.settings.revSkip);
+  }
+
   private async keepCopy(id: string, bytes: Uint8Array): Promise<string> {
     const sha = await hashOf(bytes);
     await this.folder.write(copyFile(id, sha), bytes);
@@ -310,7 +315,7 @@ export class Vault {
       if (doc.state === 'released' && !newRevision) return refuse('released');
       const lock: Lock = { user: this.user, machine: this.machine, at: new Date(this.now()).toISOString(), note: cut(note) };
       if (!(await this.folder.create(lockFile(id), encode(lock)))) return refuse('locked', await this.lockOf(id));
-      const next = doc.state === 'released' ? nextLetter(letterOf(doc.rev), this.state.settings.revSkip) : undefined;
+      const next = doc.state === 'released' ? this.letterAfter(doc) : undefined;
       return { type: 'checkout', event: { id, note: lock.note, ...(next && { next }) }, result: { lock } };
     });
   }
@@ -322,8 +327,10 @@ export class Vault {
       const doc = this.doc(id)!;
       const bytes = await this.folder.read(doc.path);
       if (!bytes) return refuse('missing_file');
-      const same = !doc.next && (await hashOf(bytes)) === doc.sha;
-      const rev = same ? doc.rev : doc.next ? `${doc.next}.1` : nextWork(doc.rev);
+      // a check-out that was killed half-way has left no letter
+      const next = doc.next ?? (doc.state === 'released' ? this.letterAfter(doc) : undefined);
+      const same = !next && (await hashOf(bytes)) === doc.sha;
+      const rev = same ? doc.rev : next ? `${next}.1` : nextWork(doc.rev);
       const made = same ? { same: true } : { rev, sha: await this.keepCopy(id, bytes), size: bytes.length };
       return { type: 'checkin', event: { id, note: cut(note), ...made, ...(await this.links(doc.path, bytes)), ...(keep && { keep }) }, after: async () => keep || this.folder.remove(lockFile(id)), result: { rev, same } };
     });
@@ -409,7 +416,7 @@ export class Vault {
       if (!bytes) return refuse('missing_file');
       const onlyCase = samePath(from, path);
       if (onlyCase) await this.folder.write(path, bytes);
-      else if (!(await this.folder.create(path, bytes))) return refuse('exists');
+      else if (!(await this.folder.create(path, bytes)) && !isSame(bytes, await this.folder.read(path))) return refuse('exists'); // the same file is left of a change of name that was killed half-way
       const after = async () => {
         // where case counts, the old name is a file of its own
         const names = (await this.folder.list(from.split('/').slice(0, -1).join('/'))).map(({ name }) => name);
