@@ -59,7 +59,7 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
       return await ifc.load(asked.bytes, {
         keyBase: mi * KEY_SPAN,
         // models of one building share their coordinates; a linked file may be drawn far from them, and is placed by its link
-        coordination: first || link ? undefined : models[0].ifc.api.GetCoordinationMatrix(models[0].ifc.mid),
+        coordination: first || link ? undefined : coordinationOf(models.find((entry) => !entry.link)),
         transfer: true,
         onProgress: (done, total) => progress(done / total, t('open.elements', { n: done, total })),
         onNotes: (notes) => notes.forEach((text) => drawn.add(text)),
@@ -103,6 +103,8 @@ export async function openIfcModel(app: HalvynContext, given: Uint8Array, source
   else app.status(t(!opened.classOf.size ? 'open.empty' : first || link ? 'open.done' : 'open.beside', { file: name, other: app.cur()?.name }) + (asked.said ?? ifcUnitsSaid(entry)), false, true);
   return entry;
 }
+
+const coordinationOf = (entry: ModelEntry | undefined) => entry?.ifc.api.GetCoordinationMatrix(entry.ifc.mid);
 
 /// Whether several storeys with something on them state one height: their plans would all show the same.
 function isFlat({ storeys, storeyOf }: LoadedModel): boolean {
