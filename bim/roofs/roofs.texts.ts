@@ -37,7 +37,7 @@ export default texts({
   'comforts.dm.wall': 'Walls',
   'comforts.dm.window': 'Window',
   'comforts.dm.hint': 'Click on the roof where the middle of the dormer’s front stands.',
-  'comforts.dm.nohere': 'There is no plane, sloping side of a roof here over this level.',
+  'comforts.dm.nohere': 'A dormer stands on a slope of a roof that isn’t curved. There is none here over this level.',
   'comforts.err.dormerroof': 'The roof has no shape at the moment. Close the walls under it first.',
   'comforts.err.dormerface': 'There is no roof under this point.',
   'comforts.err.dormersize': 'Make the dormer wider or higher. Its front is at least 400 mm between its walls.',

@@ -254,8 +254,6 @@ export default texts({
   'wexlan.mesh.settle': 'Apply',
   'wexlan.tip.mesh.settle': 'Makes the mesh what it is shown as, and takes its modifiers and its cage away.',
   'wexlan.why.mods': 'It has no modifiers and no cage.',
-  'wexlan.mods': 'Shown as',
-  'wexlan.mods.add': 'Add',
   'wexlan.mods.up': 'Before the one above',
   'wexlan.mods.on': 'Show it',
   'wexlan.mods.off': 'Leave it out',

@@ -27,7 +27,7 @@ test('the walls of a house are set out, and what was built is held against them'
   await panel.getByRole('button', { name: 'Read what was built…' }).click();
   await (await chooser).setFiles({ name: 'shots.csv', mimeType: 'text/csv', buffer: Buffer.from(shots) });
   await panel.getByText(`${rows.length - 2} of ${rows.length} are within the tolerance`).waitFor();
-  expect(await panel.getByRole('row', { name: /W1 off/ }).count()).toBe(1);
+  expect(await panel.getByRole('row', { name: /W1 Off/ }).count()).toBe(1);
   await app.look('setting-out-built');
   await panel.getByLabel('Tolerance, mm').fill('30');
   await panel.getByLabel('Tolerance, mm').press('Enter');
