@@ -4,7 +4,7 @@
 import { anticlockwise, inPolygon, polygonArea, type Point } from '../../base/plane';
 import { t } from '../../shell/texts/i18n';
 import { FLOOR_PSET } from '../building/massing/mass-options';
-import { apply, type Matrix } from '../ifc/geometry/math';
+import { apply, pointThrough, type Matrix } from '../ifc/geometry/math';
 import { readLevels } from '../model/levels';
 import { chainLoops, triCut } from '../plan/cut/plane-cut';
 import { AREA_PSET } from '../spaces/areas';
@@ -93,7 +93,7 @@ function wallRooms(w: ModelWriter): OwnRoom[] {
   let n = 0;
   return readLevels(w).flatMap(({ id, elevation }) => {
     const world = w.storeyWorld(id);
-    const out = (points: readonly Point[]) => points.map(([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point);
+    const out = (points: readonly Point[]) => points.map(pointThrough(world));
     const names = namedRooms(w, id);
     return storeyLoops(w, id).rooms.map(({ poly, holes }): OwnRoom => {
       const named = names.find(({ seed }) => inPolygon(poly, seed));

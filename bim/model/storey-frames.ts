@@ -2,7 +2,7 @@
 /// programs may place and turn each by itself.
 
 import type { Point } from '../../base/plane';
-import { apply, invert, mul } from '../ifc/geometry/math';
+import { invert, mul, pointThrough } from '../ifc/geometry/math';
 import type { ModelWriter } from '../write/writer';
 
 export type PlanMap = (p: Point) => Point;
@@ -12,5 +12,5 @@ export function planMap(w: ModelWriter, from: number, to: number): PlanMap {
   const back = invert(w.storeyWorld(to));
   if (!back) return (p) => p;
   const matrix = mul(back, w.storeyWorld(from));
-  return ([x, y]) => apply(matrix, x, y, 0).slice(0, 2) as Point;
+  return pointThrough(matrix);
 }

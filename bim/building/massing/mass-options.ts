@@ -5,7 +5,7 @@
 import { anticlockwise, polygonArea, type Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { apply, invert } from '../../ifc/geometry/math';
+import { apply, invert, pointThrough } from '../../ifc/geometry/math';
 import { planToSite } from '../../model/site-axes';
 import { settleFor } from '../../walls/settle';
 import { addWall } from '../../walls/wall-model';
@@ -374,7 +374,7 @@ export function optionFootprints(w: ModelWriter, name: (option: MassOption, set:
   const lowest = readLevels(w).toSorted((a, b) => a.elevation - b.elevation)[0];
   const toPlan = lowest && invert(w.storeyWorld(lowest.id));
   if (!toPlan || !w.index.ofType('IFCSITE').length) return [];
-  const onSite = (outline: readonly Point[]) => planToSite(w, lowest.id, outline.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point));
+  const onSite = (outline: readonly Point[]) => planToSite(w, lowest.id, outline.map(pointThrough(toPlan)));
   return all(w)
     .filter(({ option }) => option.current)
     .flatMap(({ option, set }) => solidOf(option).map(({ pts }) => ({ id: option.guid, label: name(option, set), poly: onSite(pts) })));

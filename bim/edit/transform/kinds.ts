@@ -22,7 +22,7 @@ import { BEAM_PSET, readBeams, syncBeamCuts, topOf, writeBeam } from '../../stru
 import { changeColumnIn, COLUMN_PSET, readColumns } from '../../structure/columns';
 import { FOOTING_PSET, PILE_PSET, readFootings, readPiles } from '../../structure/footings';
 import { changeSweep, readSweeps, SWEEP_PSET } from '../../building/sweeps/sweeps';
-import { apply, type Matrix } from '../../ifc/geometry/math';
+import { apply, pointThrough, type Matrix } from '../../ifc/geometry/math';
 import { CURTAIN_PSET, readCurtains, writeCurtain } from '../../walls/curtain/curtain-model';
 import { isCarried } from '../../roofs/carried';
 import { changeDormer, DORMER_PSET, readDormers } from '../../roofs/dormers';
@@ -245,7 +245,7 @@ export const SPEC_MOVERS: MovedKind[] = [
     className: 'IFCBUILDINGELEMENTPROXY',
     pset: MASS_PSET,
     move(w, ids, { world }) {
-      const pt = ([x, y]: Point): Point => apply(world, x, y, 0).slice(0, 2) as Point;
+      const pt = pointThrough(world);
       for (const option of readOptionSets(w).flatMap(({ options }) => options)) {
         if (ids.has(option.id)) within(w, reshapeOption(option.guid, { bodies: solidOf(option).map((body) => ({ ...body, pts: body.pts.map(pt) })) }));
       }

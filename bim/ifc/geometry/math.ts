@@ -125,6 +125,9 @@ export const apply = (m: Matrix, x: number, y: number, z: number): Vec3 => [
   m[2] * x + m[6] * y + m[10] * z + m[14],
 ];
 
+/// Brings points of one plan into another, by a matrix that leaves upright lines upright.
+export const pointThrough = (m: Matrix) => ([x, y]: Vec): Vec2 => [m[0] * x + m[4] * y + m[12], m[1] * x + m[5] * y + m[13]];
+
 /// A direction through `m`: turned and scaled, not moved.
 export const applyDir = (m: Matrix, v: Vec): Vec3 => [
   m[0] * v[0] + m[4] * v[1] + m[8] * v[2],

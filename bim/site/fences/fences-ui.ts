@@ -7,7 +7,7 @@ import { libraryPlaces } from '../../core/library-service';
 import type { HalvynContext, SectionContent } from '../../core/state';
 import { fmtArea, fmtLen, lenMark, unitMark } from '../../core/units';
 import { wordsOf } from '../../core/words-of';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import { listOnline, loadOnline, type OnlineEntry } from '../../library/online';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -47,7 +47,7 @@ export const fencesHere = (kit: () => DrawKit, ground: Ground) =>
       return {
         shown: ground().terrain ? ground().shown : readLevels(w)[0]?.id === level,
         fences: readFences(w).map((fence) => {
-          const there = { ...fence, pts: fence.pts.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point) };
+          const there = { ...fence, pts: fence.pts.map(pointThrough(toPlan)) };
           return { ...there, layout: layFence(there, () => 0) };
         }),
       };

@@ -1,10 +1,9 @@
 /// Fences join the application: their tools, their picture and grips in the plan, their properties.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
-import { apply } from '../../ifc/geometry/math';
+import { pointThrough } from '../../ifc/geometry/math';
 import { itemKinds, type ItemKind } from '../../library/item-kinds';
 import { ownedElements } from '../../plan/tools/owned-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
@@ -18,7 +17,7 @@ SPEC_MOVERS.push({
   kind: 'fence',
   className: 'IFCRAILING',
   pset: FENCE_PSET,
-  move: (w, ids, { world }) => moveFencesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+  move: (w, ids, { world }) => moveFencesIn(w, ids, pointThrough(world)),
 });
 
 export function installFences(app: HalvynContext): Dispose | undefined {

@@ -2,7 +2,7 @@
 
 import { inPolygon, type Point } from '../../../base/plane';
 import type { GivenProblem } from '../../../shell/problems/problems';
-import { apply } from '../../ifc/geometry/math';
+import { apply, pointThrough } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { LoadedModel } from '../../model/types';
 import { meshOf, runsOf } from '../../plan/cut/element-mesh';
@@ -48,7 +48,7 @@ export function limitProblems(w: ModelWriter, model: LoadedModel | null, { t, le
       const { walls, wallPolys } = loops(level.id);
       const own = walls.filter(({ id, storey }) => storey === level.id && !others.has(id)).flatMap(({ guid }) => {
         const outline = wallPolys.get(guid);
-        return outline ? [{ guid, poly: outline.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point) }] : [];
+        return outline ? [{ guid, poly: outline.map(pointThrough(m)) }] : [];
       });
       const over = (code: string, id: string, key: string, far: (poly: Point[]) => number, more = {}) => {
         const passing = own.map(({ guid, poly }) => ({ guid, by: far(poly) })).filter(({ by }) => by > PASSES);

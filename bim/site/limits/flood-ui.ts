@@ -5,7 +5,7 @@ import { centroidOf, polygonArea, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
 import { fmtArea, lenMark } from '../../core/units';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import { outlineTool } from '../../plan/tools/outline-tool-ui';
@@ -27,7 +27,7 @@ export const floodsHere = (kit: () => DrawKit) =>
     kit,
     (w, level): FloodPart[] => {
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
-      return readFloods(w).flatMap((flood) => (flood.area ? [{ ...flood, area: flood.area.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point) }] : []));
+      return readFloods(w).flatMap((flood) => (flood.area ? [{ ...flood, area: flood.area.map(pointThrough(toPlan)) }] : []));
     },
     [],
   );

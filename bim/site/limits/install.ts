@@ -2,12 +2,11 @@
 /// problems.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { lenMark } from '../../core/units';
 import { writerOf } from '../../core/writer-of';
 import { SPEC_MOVERS } from '../../edit/transform/kinds';
-import { apply } from '../../ifc/geometry/math';
+import { pointThrough } from '../../ifc/geometry/math';
 import { ownedElements } from '../../plan/tools/owned-ui';
 import { drawnSection } from '../../plan/tools/section-ui';
 import { addTool } from '../../plan/tools/tool-command-ui';
@@ -25,20 +24,20 @@ SPEC_MOVERS.push({
   kind: 'utility',
   className: 'IFCANNOTATION',
   pset: UTILITY_PSET,
-  move: (w, ids, { world }) => moveUtilitiesIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+  move: (w, ids, { world }) => moveUtilitiesIn(w, ids, pointThrough(world)),
 });
 SPEC_MOVERS.push({
   kind: 'flood',
   className: 'IFCANNOTATION',
   pset: FLOOD_PSET,
-  move: (w, ids, { world }) => moveFloodsIn(w, ids, ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+  move: (w, ids, { world }) => moveFloodsIn(w, ids, pointThrough(world)),
 });
 SPEC_MOVERS.push({
   kind: 'bline',
   className: 'IFCANNOTATION',
   pset: LINE_PSET,
   move(w, ids, { world }) {
-    const to = ([x, y]: Point) => apply(world, x, y, 0).slice(0, 2) as Point;
+    const to = pointThrough(world);
     moveBuildingLinesIn(w, ids, to);
     moveServitudesIn(w, ids, to);
   },

@@ -4,7 +4,7 @@ import { mix, polygonArea, distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { PropertyRow, SectionContent } from '../../core/state';
 import { fmtArea, fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { Overlay } from '../../plan/canvas/plan-view';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
@@ -41,7 +41,7 @@ export const limitsHere = (kit: () => DrawKit, ground: Ground) =>
     kit,
     (w, level): LimitsHere => {
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
-      const there = <T extends { points: Point[] }>(one: T): T => ({ ...one, points: one.points.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point) });
+      const there = <T extends { points: Point[] }>(one: T): T => ({ ...one, points: one.points.map(pointThrough(toPlan)) });
       const plot = readPlot(w);
       return { shown: ground().terrain ? ground().shown : readLevels(w)[0]?.id === level, plot: plot && there(plot), flood: readFloods(w).find(({ area }) => !area) ?? null, lines: readBuildingLines(w).map(there) };
     },

@@ -5,7 +5,7 @@
 import { distance, perimeterOf, polygonArea, type Point, type Polygon } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough, type Matrix } from '../../ifc/geometry/math';
 import { siteOf as buildingsHolder } from '../../edit/buildings/buildings';
 import { op } from '../../write/operation';
 import { fieldRows, flag, length, ownSet, points, readFields, text } from '../../write/own-sets';
@@ -48,7 +48,7 @@ export interface BuildingLine {
   derived: boolean; // from the setbacks
 }
 
-export const moved = (m: Matrix, list: Polygon): Point[] => list.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point);
+export const moved = (m: Matrix, list: Polygon): Point[] => list.map(pointThrough(m));
 export const fromSite = (w: ModelWriter): Matrix => invert(siteMap(w)) ?? I4;
 
 export function readPlot(w: ModelWriter): Plot | null {

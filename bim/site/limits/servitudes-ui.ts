@@ -1,10 +1,10 @@
 /// Servitudes in the plan: the tool that draws them, their picture and grips, their rows in the properties.
 
-import { centroidOf, mix, polygonArea, type Point, type Polygon } from '../../../base/plane';
+import { centroidOf, mix, polygonArea, type Polygon } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
 import { fmtArea } from '../../core/units';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
@@ -29,7 +29,7 @@ export const servitudesHere = (kit: () => DrawKit) =>
     kit,
     (w, level): Servitude[] => {
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
-      const there = (line: Polygon) => line.map(([x, y]) => apply(toPlan, x, y, 0).slice(0, 2) as Point);
+      const there = (line: Polygon) => line.map(pointThrough(toPlan));
       return readServitudes(w).map((each) => ({ ...each, points: there(each.points), poly: there(each.poly) }));
     },
     [],

@@ -1,9 +1,8 @@
 /// Where the mains reach the site: the tool that places a connection, its sign in the plan, its rows in the properties.
 
-import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { createOptions, fieldsOf, type OptionField } from '../../plan/tools/options-ui';
 import type { OwnKind } from '../../plan/tools/owned-ui';
@@ -23,7 +22,7 @@ export const utilitiesHere = (kit: () => DrawKit) =>
     kit,
     (w, level): Utility[] => {
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
-      return readUtilities(w).map((each) => ({ ...each, at: each.at && (apply(toPlan, ...each.at, 0).slice(0, 2) as Point) }));
+      return readUtilities(w).map((each) => ({ ...each, at: each.at && pointThrough(toPlan)(each.at) }));
     },
     [],
   );

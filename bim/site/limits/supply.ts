@@ -4,7 +4,7 @@
 import { refuse } from '../../../base/refusal';
 import { polygonArea, type Point } from '../../../base/plane';
 import { t } from '../../../shell/texts/i18n';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import { op } from '../../write/operation';
 import { choice, fieldRows, label, length, ownSet, points, readFields, real, text, type ValuesOf } from '../../write/own-sets';
 import type { ModelWriter } from '../../write/writer';
@@ -42,7 +42,7 @@ export interface Utility extends OnSite, Omit<ValuesOf<typeof UTILITY>, 'at'> {
 
 const siteAxes = (w: ModelWriter, list: readonly Point[], back = false): Point[] => {
   const m = back ? (invert(siteMap(w)) ?? I4) : siteMap(w);
-  return list.map(([x, y]) => apply(m, x, y, 0).slice(0, 2) as Point);
+  return list.map(pointThrough(m));
 };
 const named = (w: ModelWriter, id: number): OnSite => ({ id, guid: w.guidOf(id) ?? '', name: (w.read.str(w.read.a(id, 'Name')) ?? '').trim() });
 

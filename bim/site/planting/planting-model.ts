@@ -5,7 +5,7 @@ import type { Surface } from '../../../engines/terrain';
 import type { Point } from '../../../base/plane';
 import { refuse } from '../../../base/refusal';
 import { t } from '../../../shell/texts/i18n';
-import { apply, invert, type Matrix } from '../../ifc/geometry/math';
+import { apply, invert, pointThrough, type Matrix } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import { loopReader } from '../../walls/loops/storey-loops';
 import { predefinedType } from '../../write/elements';
@@ -220,7 +220,7 @@ export function keepOuts(w: ModelWriter): Point[][] {
   const loops = loopReader(w, levels);
   const buildings = levels.flatMap(({ id }) => {
     const m = w.storeyWorld(id);
-    return loops(id).outlines.map(({ poly }) => poly.map(([x, y]): Point => apply(m, x, y, 0).slice(0, 2) as Point));
+    return loops(id).outlines.map(({ poly }) => poly.map(pointThrough(m)));
   });
   return [...buildings, ...readHardscape(w).map(({ points }) => points).filter((points) => points.length > 2)];
 }
@@ -234,7 +234,7 @@ const plantingRows = (rec: PlantingRecord, count: number) =>
   [['Record', 'IFCTEXT', JSON.stringify(rec)], ['Count', 'IFCINTEGER', count], ['Spacing', 'IFCLABEL', `${Math.round(rec.spacing)} mm`], ['Species', 'IFCTEXT', rec.mix.map(({ name, key }) => name || key).join(', ')]] as const;
 
 function writePlantingShape(w: ModelWriter, id: number, { points, mode }: PlantingRecord, { to }: Pick<Batch, 'to'>): void {
-  const there = points.map(([x, y]): Point => apply(to, x, y, 0).slice(0, 2) as Point);
+  const there = points.map(pointThrough(to));
   w.setShape(id, [w.rep('foot', 'FootPrint', 'Curve2D', [w.polyline2(there, mode === 'area')])]);
 }
 

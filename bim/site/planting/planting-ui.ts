@@ -1,6 +1,6 @@
 /// Planting by hand: single trees, areas and rows, their picture in the plan, and what the properties panel says.
 
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { I4, invert, pointThrough } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
@@ -42,7 +42,7 @@ export const plantsHere = (kit: () => DrawKit, ground: Ground) =>
     kit,
     (w, level): PlantsHere => {
       const toPlan = invert(w.storeyWorld(level)) ?? I4;
-      const there = ([x, y]: Point): Point => apply(toPlan, x, y, 0).slice(0, 2) as Point;
+      const there = pointThrough(toPlan);
       // without a ground they show on the lowest level, on which they were put
       return {
         shown: ground().terrain ? ground().shown : readLevels(w)[0]?.id === level, trees: readTrees(w).map((tree) => ({ ...tree, p: there([tree.x, tree.y]) })), plantings: readPlantings(w).map((each) => ({ ...each, points: each.rec.points.map(there) })) };

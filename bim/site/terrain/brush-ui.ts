@@ -4,7 +4,7 @@
 import { brushed, dabsAlong, inside, near, refined, strokeCutFill, type BrushMode, type Surface } from '../../../engines/terrain';
 import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
-import { apply, applyDir, type Vec3 } from '../../ifc/geometry/math';
+import { apply, applyDir, pointThrough, type Vec3 } from '../../ifc/geometry/math';
 import type { HalvynContext } from '../../core/state';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { modelSpace, type PlanSpace } from '../../plan/plan-space';
@@ -195,7 +195,7 @@ export function brushTool(app: HalvynContext, kit: () => DrawKit, ground: Ground
       const ring = circle(at, settings.r);
       overlay.dashed.push(...ring.map((p, i) => [...p, ...ring[(i + 1) % ring.length]]));
       if (from) {
-        const start = apply(toPlan, ...from, 0).slice(0, 2) as Point;
+        const start = pointThrough(toPlan)(from);
         overlay.points.push(start);
         overlay.lines.push([...start, ...at]);
       }

@@ -3,7 +3,7 @@
 
 import { KeptContours, type Contour, type Surface } from '../../../engines/terrain';
 import { boxOf, centroidOf, clipSegment, distance, inPolygon, mix, segmentDistance, sub, type Point } from '../../../base/plane';
-import { apply, I4, invert, type Matrix } from '../../ifc/geometry/math';
+import { apply, I4, invert, pointThrough, type Matrix } from '../../ifc/geometry/math';
 import { readLevels } from '../../model/levels';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import type { Overlay } from '../../plan/canvas/plan-view';
@@ -60,7 +60,7 @@ function readGround(w: ModelWriter, level: number): GroundHere {
   const surface = finishedSurface(w, terrain);
   const world = w.storeyWorld(level);
   const toPlan = invert(world) ?? I4;
-  const there = ([x, y]: Point): Point => apply(toPlan, x, y, 0).slice(0, 2) as Point;
+  const there = pointThrough(toPlan);
   const pads = readPads(w).flatMap((pad) => {
     const shape = padShape(w, pad, levels);
     return shape ? [{ ...pad, poly: shape.poly.map(there), z: shape.z }] : [];

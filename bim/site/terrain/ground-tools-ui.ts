@@ -2,7 +2,7 @@
 
 import { DETAILS } from '../../../engines/terrain';
 import { loopAt } from '../../../base/loops';
-import { apply, I4, invert } from '../../ifc/geometry/math';
+import { apply, I4, invert, pointThrough } from '../../ifc/geometry/math';
 import { distance, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext } from '../../core/state';
@@ -37,7 +37,7 @@ export function terrainTool(app: HalvynContext, kit: () => DrawKit): DrawExtensi
   let spots: Spot[] = [];
   const here = () => {
     const back = invert(kit().S.planM ?? I4) ?? I4;
-    return spots.map((spot) => ({ ...spot, p: apply(back, ...spot.p, 0).slice(0, 2) as Point }));
+    return spots.map((spot) => ({ ...spot, p: pointThrough(back)(spot.p) }));
   };
   const make = () => {
     const { commit, status, units } = kit();

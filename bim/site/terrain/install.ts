@@ -2,7 +2,7 @@
 /// follow this one where a model has it.
 
 import { dispose, type Dispose } from '../../../base/dispose';
-import { apply } from '../../ifc/geometry/math';
+import { pointThrough } from '../../ifc/geometry/math';
 import type { Point } from '../../../base/plane';
 import type { HalvynContext } from '../../core/state';
 import { SPEC_MOVERS, within } from '../../edit/transform/kinds';
@@ -42,7 +42,7 @@ SPEC_MOVERS.push(
     className: 'IFCSLAB',
     pset: HARD_PSET,
     move(w, ids, { world }) {
-      for (const { id, guid } of readHardscape(w)) if (ids.has(id)) xformHardscapeIn(w, guid, { pt: ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point });
+      for (const { id, guid } of readHardscape(w)) if (ids.has(id)) xformHardscapeIn(w, guid, { pt: pointThrough(world) });
     },
   },
   {
@@ -50,7 +50,7 @@ SPEC_MOVERS.push(
     className: 'IFCGEOGRAPHICELEMENT',
     pset: REGION_PSET,
     move(w, ids, { world }) {
-      for (const region of readRegions(w)) if (ids.has(region.id)) reshapeRegionIn(w, region, region.points.map(([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point));
+      for (const region of readRegions(w)) if (ids.has(region.id)) reshapeRegionIn(w, region, region.points.map(pointThrough(world)));
     },
   },
 );
@@ -66,7 +66,7 @@ SPEC_MOVERS.push({
   kind: 'tree',
   className: 'IFCGEOGRAPHICELEMENT',
   pset: TREE_PSET,
-  move: (w, ids, { world }) => moveTreesIn(w, readTrees(w).filter(({ id }) => ids.has(id)), ([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point),
+  move: (w, ids, { world }) => moveTreesIn(w, readTrees(w).filter(({ id }) => ids.has(id)), pointThrough(world)),
 });
 
 export function installTerrain(app: HalvynContext): Dispose | undefined {

@@ -3,7 +3,7 @@
 
 import { loopAt } from '../../../base/loops';
 import { anticlockwise, cross, meetLines, sub, unit, along, type Point, type Polygon } from '../../../base/plane';
-import { apply } from '../../ifc/geometry/math';
+import { pointThrough } from '../../ifc/geometry/math';
 import { readLevels, type Level } from '../../model/levels';
 import { storeyLoops } from '../../walls/loops/storey-loops';
 import { identifier, length, ownSet, readFields, real, text } from '../../write/own-sets';
@@ -56,7 +56,7 @@ export function padShape(w: ModelWriter, pad: Pick<PadRecord, 'level' | 'seed' |
   const loop = level && loopAt(storeyLoops(w, level.id, levels).outlines, pad.seed);
   if (!loop) return null;
   const matrix = w.storeyWorld(level.id);
-  const toWorld = (points: Polygon) => points.map(([x, y]) => apply(matrix, x, y, 0).slice(0, 2) as Point);
+  const toWorld = (points: Polygon) => points.map(pointThrough(matrix));
   return { poly: toWorld(offsetOut(loop.poly, pad.margin)), outline: toWorld(loop.poly), z: matrix[14] - pad.depth, slope: pad.slope, storey: level.id };
 }
 

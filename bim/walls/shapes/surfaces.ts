@@ -4,7 +4,7 @@
 import { anticlockwise, centroidOf, cross, lengthOf, mix, sub, type Point, type Polygon } from '../../../base/plane';
 import { readLevels, type Level } from '../../model/levels';
 import { loopReader, type StoreyLoops } from '../loops/storey-loops';
-import { apply, invert, mul } from '../../ifc/geometry/math';
+import { apply, invert, mul, pointThrough } from '../../ifc/geometry/math';
 import type { ModelWriter } from '../../write/writer';
 import type { Wall } from '../wall';
 import type { Height } from './cell-mesh';
@@ -103,7 +103,7 @@ export function surfaceForWall(w: ModelWriter, wall: Pick<Wall, 'storey' | 'base
     const z = read([x, y]);
     return z === null ? (z as Extract<Z, null>) : apply(from, x, y, z)[2] - wall.baseOffset;
   };
-  const carry = (poly: Polygon) => poly.map(([x, y]) => apply(from, x, y, 0).slice(0, 2) as Point);
+  const carry = (poly: Polygon) => poly.map(pointThrough(from));
   return {
     z: seen(surface[side]),
     polys: surface.polys.map(carry),
