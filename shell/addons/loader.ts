@@ -3,6 +3,7 @@
 
 import type { Dispose } from '../../base/dispose';
 import { isRecord } from '../../base/tool-dispatcher';
+import { whenIdle } from '../workspace/soon';
 import type { AddonApi, AddonManifest, AddonModule, HelpDocument } from './api';
 import { type LinkedPackage, linkPackage } from './link';
 import { ADDON_ID, API_VERSION, checkManifest, FILE_PATH, type ManifestFault } from './manifest';
@@ -405,9 +406,7 @@ export class AddonLoader {
   /// In the page's idle time: an add-on that runs from temporary addresses has one of its own the next time.
   private scheduleCacheWrite({ pkg, linked }: AddonEntry): void {
     if (!pkg || !linked?.address(pkg.manifest.entry)?.startsWith('blob:')) return;
-    const write = () => void (this.options.env ? Promise.resolve() : askForWorker()).then(() => this.writeCache(pkg));
-    if ('requestIdleCallback' in globalThis) requestIdleCallback(write, { timeout: 3000 }); // a busy page has none
-    else setTimeout(write);
+    whenIdle(() => (this.options.env ? Promise.resolve() : askForWorker()).then(() => this.writeCache(pkg)), 3000);
   }
 
   private async writeCache({ id, key, files }: StoredPackage): Promise<boolean> {

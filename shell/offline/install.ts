@@ -2,6 +2,7 @@
 
 import type { SettingsDialog } from '../dialogs/settings-ui';
 import type { Host } from '../files/host';
+import { whenIdle } from '../workspace/soon';
 
 export function installOffline({ element }: SettingsDialog, { desktop }: Pick<Host, 'desktop'>): void {
   const work = async () => {
@@ -11,7 +12,5 @@ export function installOffline({ element }: SettingsDialog, { desktop }: Pick<Ho
     element.querySelector('[data-settings-pane="general"]')?.append(createOfflineForm());
     await renewOffline();
   };
-  // a busy page has no idle time
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(() => void work(), { timeout: 3000 });
-  else setTimeout(work);
+  whenIdle(work, 3000);
 }

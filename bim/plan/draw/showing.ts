@@ -2,6 +2,7 @@
 /// parts come one after the other, and the page gets a turn between them.
 
 import { boxOf } from '../../../base/plane';
+import { whenIdle } from '../../../shell/workspace/soon';
 import type { ModelEntry } from '../../core/state';
 import { getDisplayUnits, isMetric } from '../../core/units';
 import { nextTurn } from '../../ifc/api';
@@ -15,7 +16,7 @@ import { inWhole } from '../scene/pick-scene';
 import { emptyScene, type PlanScene } from '../scene/scene';
 import { defaultRange, type ViewRange } from '../scene/view-range';
 import type { DrawKit } from './kit';
-import { whenIdle, type Snapping } from './snapping';
+import type { Snapping } from './snapping';
 import type { Surface } from './surface';
 
 type Members = Pick<

@@ -3,6 +3,7 @@
 
 import { dispose, type Dispose } from '../../../base/dispose';
 import type { Point } from '../../../base/plane';
+import { whenIdle } from '../../../shell/workspace/soon';
 import { isMetric } from '../../core/units';
 import { drawnLines } from '../snap/drawn-lines';
 import { snapPoint, SnapIndex, snapWalls, type SnapContext, type SnapResult } from '../snap/snap';
@@ -117,12 +118,6 @@ export function planSnapping({ app, view, S, kit, extensions }: Surface): Snappi
       }),
     ),
   };
-}
-
-/// Work that the next question of the person will need, done before it comes.
-export function whenIdle(work: () => void, timeout = 1000): void {
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout });
-  else setTimeout(work, 50);
 }
 
 /// A step that is a few pixels wide, so that free lengths come out round at every scale.

@@ -5,6 +5,7 @@ import { Matrix4, Vector3 } from 'three';
 import { h } from '../../../shell/look/h';
 import type { HalvynContext, ModelEntry, Tool } from '../../core/state';
 import { getDisplayUnits, lengthHooks } from '../../core/units';
+import { writerOf } from '../../core/writer-of';
 import { modelFrame, UPRIGHT } from '../saved/model-frame';
 import { applySection } from '../section/section-cut';
 import { LEAST, loadAlignment, tooClose } from './ar-alignment';
@@ -166,10 +167,9 @@ export function mountRoomView(app: Pick<HalvynContext, 'ST' | 't' | 'status' | '
   };
 }
 
-function projectOf({ ifc: { api, mid, IfcEngine } }: ModelEntry): string {
-  const projects = api.GetLineIDsWithType(mid, IfcEngine.IFCPROJECT);
-  const project = projects.size() ? api.GetLine(mid, projects.get(0)) : null;
-  return String((project?.GlobalId as { value?: unknown } | undefined)?.value ?? '');
+function projectOf(entry: ModelEntry): string {
+  const w = writerOf(entry);
+  return w.guidOf(w.index.ofType('IFCPROJECT')[0]) ?? '';
 }
 
 function all(): Stored[] {
