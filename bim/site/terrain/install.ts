@@ -34,7 +34,7 @@ SPEC_MOVERS.push(
     className: 'IFCGEOGRAPHICELEMENT',
     pset: PLANTING_PSET,
     move(w, ids, { world }) {
-      for (const { id, guid, rec } of readPlantings(w)) if (ids.has(id)) within(w, changePlanting(guid, { points: rec.points.map(([x, y]) => apply(world, x, y, 0).slice(0, 2) as Point) }));
+      for (const { id, guid, rec } of readPlantings(w)) if (ids.has(id)) within(w, changePlanting(guid, { points: rec.points.map(pointThrough(world)) }));
     },
   },
   {
