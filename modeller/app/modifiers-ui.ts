@@ -7,10 +7,7 @@ import { cageAround, withPoints } from '../geometry/lattice';
 import type { MeshDef } from '../geometry/mesh-def';
 import { cleanValue, type Field, fieldsOf, type Modifier } from '../geometry/modifiers';
 import { meshEdit, meshPreview } from '../model/mesh-edit';
-import { parseValue } from '../units/typed-value';
-import { formatLength } from '../units/units';
-import { lookupOf } from '../units/variables';
-import { choice, field, row } from './fields-ui';
+import { choice, iconButton, lengthField, row } from './fields-ui';
 import type { PanelHost } from './panels-ui';
 import { MODIFIER_ICONS } from './ribbon-plan';
 
@@ -19,7 +16,7 @@ iconNames('checks', 'chevron-up', 'trash', 'eye', 'eye-off');
 const CAGES = [2, 3, 4, 5, 6];
 
 export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
-  const { units, model } = host;
+  const { model } = host;
   const { id, mods, lattice } = def;
   type Edit = (mods: readonly Modifier[]) => readonly Modifier[]; // of those that the mesh has then
   const change = (label: string, edit: Edit) =>
@@ -39,13 +36,7 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
         // a mirror that looks another way stands at another side
         return own.kind === 'mirror' && name === 'axis' ? { values: { ...values, at: def.mesh.bounds()?.max[next] ?? 0 } } : { values };
       });
-    if (field0.type === 'length') {
-      return field(label, formatLength(value, units), (text) => {
-        const typed = parseValue(text, units, lookupOf(model.variables, units));
-        if (typed?.kind === 'len') change(title, withValue(typed.v));
-        else host.refresh();
-      });
-    }
+    if (field0.type === 'length') return lengthField(host, label, value, (next) => change(title, withValue(next)));
     if (field0.type === 'axis') return choice(label, String(value), [0, 1, 2].map((k): [string, string] => [String(k), t(`wexlan.mod.axis.${k}`)]), (next) => change(title, withValue(Number(next))));
     if (field0.type === 'flag') {
       const box = h('input', { type: 'checkbox', checked: value > 0, 'aria-label': label });
@@ -61,7 +52,6 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
     input.onchange = () => show(true);
     return row(label, input);
   };
-  const button = (symbol: string, label: string, press: () => void, more = {}) => h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick: press, ...more }, icon(symbol, 'small'));
   const blocks = mods.map((mod, i) => {
     const name = t(`wexlan.mod.${mod.kind}`);
     const head = h(
@@ -69,9 +59,9 @@ export function shownRows(host: PanelHost, def: MeshDef): HTMLElement[] {
       { class: 'wexlan-mod' },
       icon(MODIFIER_ICONS[mod.kind], 'small'),
       h('b', null, name),
-      i > 0 && button('chevron-up', t('wexlan.mods.up'), () => change(name, (now) => now.map((_, k) => now[k === i ? i - 1 : k === i - 1 ? i : k]))),
-      button(mod.off ? 'eye-off' : 'eye', t(mod.off ? 'wexlan.mods.on' : 'wexlan.mods.off'), () => change(name, set(i, () => ({ off: mod.off ? undefined : true }))), { 'aria-pressed': String(!!mod.off) }),
-      button('trash', t('wexlan.delete'), () => change(name, (now) => now.filter((_, k) => k !== i))),
+      i > 0 && iconButton('chevron-up', t('wexlan.mods.up'), () => change(name, (now) => now.map((_, k) => now[k === i ? i - 1 : k === i - 1 ? i : k]))),
+      iconButton(mod.off ? 'eye-off' : 'eye', t(mod.off ? 'wexlan.mods.on' : 'wexlan.mods.off'), () => change(name, set(i, () => ({ off: mod.off ? undefined : true }))), { 'aria-pressed': String(!!mod.off) }),
+      iconButton('trash', t('wexlan.delete'), () => change(name, (now) => now.filter((_, k) => k !== i))),
     );
     const fine = def.tooFine.includes(i) && h('p', { class: 'muted wexlan-mod-note' }, t('wexlan.mods.fine'));
     return h('div', { role: 'group', 'aria-label': name }, head, fine, Object.entries(fieldsOf(mod.kind)).map(([key, each]) => fieldRow(mod, i, key, each)));

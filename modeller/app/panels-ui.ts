@@ -3,8 +3,6 @@
 import { typedNumber } from '../../base/typed-number';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import { menu } from '../../shell/dialogs/menu';
-import { openDialog } from '../../shell/dialogs/dialog';
 import { t } from '../../shell/texts/i18n';
 import { curveInfo } from '../geometry/curves';
 import { type Def, faceArea, type Placement } from '../geometry/def';
@@ -24,11 +22,9 @@ import { moveTo } from '../model/outline';
 import { figuresOf } from '../model/report';
 import { setDefSize } from '../model/resize';
 import { addTag, deleteTag, renameTag } from '../model/tags';
-import { parseValue } from '../units/typed-value';
-import { lookupOf } from '../units/variables';
 import { formatArea, formatLength, formatVolume } from '../units/units';
 import { askCutLook } from './cut-look-ui';
-import { choice, field, renew, row } from './fields-ui';
+import { askName, choice, dots, field, iconButton, lengthField, more, rename, renew, row } from './fields-ui';
 import { dragRows, type OutlineRow, type Where } from './outline-drag-ui';
 import { shownRows } from './modifiers-ui';
 
@@ -58,7 +54,7 @@ export interface Panel {
 }
 
 const [cubeIcon, cubesIcon, tagIcon, cameraIcon, eyeIcon, shutIcon] = iconNames('cube', 'packages', 'tag', 'camera', 'eye', 'eye-off');
-iconNames('folder', 'folder-lock', 'dots', 'plus', 'chevron-right', 'pointer', 'vector', 'line', 'square');
+iconNames('folder', 'folder-lock', 'chevron-right', 'pointer', 'vector', 'line', 'square');
 
 function setLook(each: { secStyle?: number } | undefined, look: number | undefined): void {
   if (each && look) each.secStyle = look;
@@ -77,8 +73,7 @@ export function createInfo(host: PanelHost): Panel {
   const colorOf = (color: string | undefined, take: (color: string | undefined) => void) => {
     const input = h('input', { type: 'color', value: color ?? '#f2efe7', 'aria-label': t('wexlan.info.colour') });
     input.onchange = () => take(input.value);
-    const clear = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.info.plain'), 'data-tip': t('wexlan.info.plain'), hidden: !color, onclick: () => take(undefined) }, icon('x', 'small'));
-    return row(t('wexlan.info.colour'), h('span', { class: 'line' }, input, clear));
+    return row(t('wexlan.info.colour'), h('span', { class: 'line' }, input, iconButton('x', t('wexlan.info.plain'), () => take(undefined), { hidden: !color })));
   };
   /// What placements have in common: colour, tag, what they are, and what becomes of them. Where they differ, nothing is
   /// chosen.
@@ -136,30 +131,24 @@ export function createInfo(host: PanelHost): Panel {
             each.stands = ground && { ...standsFor(ground), ...(each.stands?.margin && { margin: each.stands.margin }) };
             each.rev++;
           });
-        const clear = (text: string) => {
-          const value = parseValue(text, units, lookupOf(model.variables, units));
-          if (value?.kind === 'len' && value.v >= 0) host.change(t('wexlan.info.margin'), (_, m) => {
+        const clear = (margin: number) => {
+          if (margin >= 0) host.change(t('wexlan.info.margin'), (_, m) => {
             const each = m.def(own.id)!;
-            each.stands = { ...each.stands!, margin: value.v || undefined };
+            each.stands = { ...each.stands!, margin: margin || undefined };
             each.rev++;
           });
-          host.refresh();
         };
         rows.push(choice(t('wexlan.info.stands'), own.stands?.on ?? '', [['', t('wexlan.stands.no')], ...GROUNDS.map((on): [string, string] => [on, t(`wexlan.stands.${on}`)])], stand));
-        if (own.stands) rows.push(field(t('wexlan.info.margin'), formatLength(own.stands.margin ?? 0, units), clear));
+        if (own.stands) rows.push(lengthField(host, t('wexlan.info.margin'), own.stands.margin ?? 0, clear));
       }
       const box = model.bbox(own);
       (['width', 'depth', 'height'] as const).forEach((side, at) => {
         if (!box) return;
         // as large as it is shown here
         const size = Math.hypot(...inst.m.slice(at * 4, at * 4 + 3));
-        const text = formatLength((box.max[at] - box.min[at]) * size, units);
-        const take = (typed: string) => {
-          const value = parseValue(typed, units, lookupOf(model.variables, units));
-          if (value?.kind === 'len') host.change(t('wexlan.undo.size'), (_, m) => setDefSize(m, own.id, at as 0 | 1 | 2, value.v / size));
-          host.refresh();
-        };
-        rows.push(own.kind === 'mesh' ? row(t(`wexlan.info.${side}`), text) : field(t(`wexlan.info.${side}`), text, take));
+        const long = (box.max[at] - box.min[at]) * size;
+        const label = t(`wexlan.info.${side}`);
+        rows.push(own.kind === 'mesh' ? row(label, formatLength(long, units)) : lengthField(host, label, long, (next) => host.change(t('wexlan.undo.size'), (_, m) => setDefSize(m, own.id, at as 0 | 1 | 2, next / size))));
       });
       if (area) rows.push(row(t('wexlan.info.area'), formatArea(area, units)));
       if (volume !== null) rows.push(row(t('wexlan.info.volume'), formatVolume(volume, units)));
@@ -191,11 +180,7 @@ export function createInfo(host: PanelHost): Panel {
       rows.push(head('dimensions', t(dim.text ? 'wexlan.tool.text' : 'wexlan.tool.dim'), dim.text ?? ''));
       if (dim.corner) rows.push(row(t('wexlan.info.angle'), `${Number(((size * 180) / Math.PI).toFixed(2))}°`));
       else if (!dim.text) {
-        rows.push(field(t('wexlan.info.length'), formatLength(size, units), (text) => {
-          const typed = parseValue(text, units, lookupOf(model.variables, units));
-          if (typed?.kind === 'len') host.edit(() => model.change(t('m3d.undo.dimension'), () => setDimLength(model, id, typed.v), dimScope(model, id)));
-          host.refresh();
-        }));
+        rows.push(lengthField(host, t('wexlan.info.length'), size, (next) => host.edit(() => model.change(t('m3d.undo.dimension'), () => setDimLength(model, id, next), dimScope(model, id)))));
         const move = (end: string) => host.change(t('m3d.undo.dimension'), (_, m) => m.dims.set(id, { ...m.dims.get(id)!, move: end === 'a' || end === 'both' ? end : undefined }));
         if (!dim.round) rows.push(choice(t('wexlan.dim.moves'), dim.move ?? 'b', (['b', 'a', 'both'] as const).map((end): [string, string] => [end, t(`wexlan.dim.${end}`)]), move));
       }
@@ -210,11 +195,7 @@ export function createInfo(host: PanelHost): Panel {
       const title = faces.length && !edges.length && !groups.length ? t('wexlan.faces', { n: faces.length }) : round ? t(`wexlan.curve.${curve!.split(':')[0]}`) : edges.length && !faces.length && !groups.length ? t('wexlan.edges', { n: edges.length }) : t('wexlan.things', { n: sel.length });
       const parts = [faces.length && t('wexlan.faces', { n: faces.length }), edges.length && t('wexlan.edges', { n: edges.length }), groups.length && t('wexlan.groups', { n: groups.length })].filter(Boolean).join(', ');
       rows.push(head(faces.length ? 'square' : edges.length ? 'line' : cubeIcon, title, parts));
-      if (round) rows.push(field(t('wexlan.info.radius'), formatLength(round.radius, units), (text) => {
-        const typed = parseValue(text, units, lookupOf(model.variables, units));
-        if (typed?.kind === 'len') host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, typed.v));
-        host.refresh();
-      }), row(t('wexlan.info.sides'), String(edges.length)));
+      if (round) rows.push(lengthField(host, t('wexlan.info.radius'), round.radius, (next) => host.change(t('m3d.undo.radius'), (now) => setCurveRadius(now, curve!, next))), row(t('wexlan.info.sides'), String(edges.length)));
       if (groups.length && !faces.length && !edges.length) rows.push(...commonRows(def, groups));
       if (edges.length) rows.push(row(t('wexlan.info.length'), formatLength(size, units)));
       if (faces.length) {
@@ -242,6 +223,7 @@ export function createInfo(host: PanelHost): Panel {
   };
   return { element, refresh };
 }
+
 /// The groups within groups, and the folders that hold those of the model. A click selects, a double click opens, and
 /// rows are dragged to another place.
 export function createOutline(host: PanelHost): Panel {
@@ -265,25 +247,17 @@ export function createOutline(host: PanelHost): Panel {
       event.stopPropagation();
       set(t('wexlan.undo.folder'), { shut: shut ? undefined : true });
     };
-    const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-    dots.onclick = (event) => {
-      event.stopPropagation();
+    const others = dots(name, () => {
       const chosen = held();
-      void menu(dots, name, [
+      return [
         { label: t('wexlan.folder.take'), why: chosen.length ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.folder'), (_, model) => putAll(model, chosen, id)) },
         { label: t(locked ? 'wexlan.folder.unlock' : 'wexlan.folder.lock'), action: () => set(t('wexlan.undo.folder'), { locked: locked ? undefined : true }) },
         { label: t('wexlan.folder.inside'), action: () => newFolder(id) },
-        {
-          label: t('wexlan.rename'),
-          action: async () => {
-            const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name, 120);
-            if (next && next !== name) set(t('wexlan.undo.name'), { name: freeName(host.model, next, id) });
-          },
-        },
+        rename(name, (next) => set(t('wexlan.undo.name'), { name: freeName(host.model, next, id) }), 120),
         { label: t('wexlan.folder.delete'), action: () => host.change(t('wexlan.undo.folder'), (_, model) => deleteFolder(model, id)) },
-      ]);
-    };
-    const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-expanded': String(!shut) }, fold, icon(locked ? 'folder-lock' : 'folder', 'small'), h('span', null, name), dots);
+      ];
+    });
+    const item = h('li', { class: 'item', role: 'treeitem', tabIndex: 0, style: `--depth: ${depth}`, 'aria-expanded': String(!shut) }, fold, icon(locked ? 'folder-lock' : 'folder', 'small'), h('span', null, name), others);
     item.onclick = () => {
       host.setPath([]);
       host.setSel(ids.map((each) => ({ t: 'i', id: each })));
@@ -364,8 +338,7 @@ export function createOutline(host: PanelHost): Panel {
         const key = here.join();
         const holds = own.insts.size > 0;
         const name = plain(inst, model);
-        const eye = h('button', { type: 'button', class: 'icon-button small eye', 'aria-label': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }), 'data-tip': t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }) }, icon(inst.hidden ? shutIcon : eyeIcon, 'small'));
-        eye.onclick = (event) => {
+        const eye = iconButton(inst.hidden ? shutIcon : eyeIcon, t(inst.hidden ? 'wexlan.show' : 'wexlan.hide', { name }), (event) => {
           event.stopPropagation();
           host.setPath(path);
           host.change(t(inst.hidden ? 'wexlan.undo.show' : 'm3d.undo.hide'), (now) => {
@@ -373,7 +346,7 @@ export function createOutline(host: PanelHost): Panel {
             if (each.hidden) delete each.hidden;
             else each.hidden = true;
           });
-        };
+        }, { class: 'icon-button small eye' });
         const fold = h('button', { type: 'button', class: 'fold', tabIndex: -1, 'aria-hidden': 'true' }, holds && icon('chevron-right', 'small'));
         fold.onclick = (event) => {
           event.stopPropagation();
@@ -422,15 +395,6 @@ export function createOutline(host: PanelHost): Panel {
   return { element, refresh };
 }
 
-export async function askName(title: string, label: string, value = '', longest = 80): Promise<string> {
-  const input = h('input', { class: 'input', type: 'text', value, autofocus: true });
-  const answer = await openDialog({ title, size: 'small', content: h('label', { class: 'field' }, h('span', null, label), input), buttons: [{ id: 'ok', label: t('wexlan.ok') }], accept: () => !!input.value.trim() }).closed;
-  return answer === 'ok' ? input.value.trim().slice(0, longest) : '';
-}
-
-/// Under a list, empty or not: one more.
-export const more = (label: string, run: () => void): HTMLElement => h('div', { class: 'wexlan-add' }, h('button', { type: 'button', class: 'button small', onclick: run }, icon('plus', 'small'), label));
-
 /// Tags hide and show groups together.
 export function createTags(host: PanelHost): Panel & { add(): void } {
   const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.tags') });
@@ -450,38 +414,30 @@ export function createTags(host: PanelHost): Panel & { add(): void } {
     for (const def of defs.values()) for (const { tag } of def.insts.values()) if (tag) counts.set(tag, (counts.get(tag) ?? 0) + 1);
     list.replaceChildren(
       ...tags.map(({ name, hidden, secStyle }, at) => {
-        const label = t(hidden ? 'wexlan.show' : 'wexlan.hide', { name });
-        const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-        dots.onclick = () =>
-          void menu(dots, name, [
-            { label: t('wexlan.tags.assign'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.tag'), (def) => { for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name; }) },
-            {
-              label: t('wexlan.rename'),
-              action: async () => {
-                const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
-                if (next && next !== name) host.change(t('wexlan.undo.tag'), (_, model) => renameTag(model, name, next));
-              },
+        const others = dots(name, () => [
+          { label: t('wexlan.tags.assign'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => host.change(t('wexlan.undo.tag'), (def) => { for (const item of host.sel) if (item.t === 'i') def.insts.get(item.id)!.tag = name; }) },
+          rename(name, (next) => host.change(t('wexlan.undo.tag'), (_, model) => renameTag(model, name, next))),
+          {
+            label: t('wexlan.section'),
+            action: async () => {
+              const hold = await askCutLook(host.model, secStyle);
+              if (hold) host.change(t('wexlan.section'), (_, model) => {
+                const look = hold(model);
+                model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, secStyle: look } : tag));
+              });
             },
-            {
-              label: t('wexlan.section'),
-              action: async () => {
-                const hold = await askCutLook(host.model, secStyle);
-                if (hold) host.change(t('wexlan.section'), (_, model) => {
-                  const look = hold(model);
-                  model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, secStyle: look } : tag));
-                });
-              },
-            },
-            { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.tag'), (_, model) => deleteTag(model, name)) },
-          ]);
+          },
+          { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.tag'), (_, model) => deleteTag(model, name)) },
+        ]);
+        const turn = () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, hidden: hidden ? undefined : true } : tag))));
         return h(
           'li',
           { class: 'item' },
           icon(tagIcon, 'small'),
           h('span', null, name),
           h('em', null, String(counts.get(name) ?? 0)),
-          h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': hidden ? 'true' : 'false', onclick: () => host.change(t('wexlan.undo.tag'), (_, model) => (model.tags = model.tags.map((tag, i) => (i === at ? { ...tag, hidden: hidden ? undefined : true } : tag)))) }, icon(hidden ? shutIcon : eyeIcon, 'small')),
-          dots,
+          iconButton(hidden ? shutIcon : eyeIcon, t(hidden ? 'wexlan.show' : 'wexlan.hide', { name }), turn, { 'aria-pressed': String(!!hidden) }),
+          others,
         );
       }),
     );
@@ -499,20 +455,12 @@ export function createScenes(host: PanelHost): Panel {
     const { scenes } = host.model;
     list.replaceChildren(
       ...scenes.map(({ name }, at) => {
-        const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-        dots.onclick = () =>
-          void menu(dots, name, [
-            { label: t('wexlan.scenes.update'), action: () => host.keepScene(at) },
-            {
-              label: t('wexlan.rename'),
-              action: async () => {
-                const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
-                if (next) host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.map((scene, i) => (i === at ? { ...scene, name: next } : scene))));
-              },
-            },
-            { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.filter((__, i) => i !== at))) },
-          ]);
-        return h('li', { class: 'item' }, icon(cameraIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', onclick: () => host.goTo(at) }, name), dots);
+        const others = dots(name, () => [
+          { label: t('wexlan.scenes.update'), action: () => host.keepScene(at) },
+          rename(name, (next) => host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.map((scene, i) => (i === at ? { ...scene, name: next } : scene))))),
+          { label: t('wexlan.delete'), action: () => host.change(t('wexlan.undo.scene'), (_, model) => (model.scenes = model.scenes.filter((__, i) => i !== at))) },
+        ]);
+        return h('li', { class: 'item' }, icon(cameraIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', onclick: () => host.goTo(at) }, name), others);
       }),
     );
     empty.hidden = scenes.length > 0;

@@ -1,18 +1,18 @@
 /// Panes beside the view that show the model from other cameras: from above, from the sides, or as a scene kept it.
 
-import { icon, iconNames } from '../../shell/icons/icon';
+import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { type Box3, Camera, type SavedCamera, sub, unit, type Vec3, VIEWS } from '../../shell/view/camera';
 import type { Stage } from '../../shell/workspace/stage';
 import type { Model } from '../model/model';
 import type { Mode, Pane, View3D } from '../view/view3d';
-import { more } from './panels-ui';
+import { iconButton, more } from './fields-ui';
 
 const SIDES = ['top', 'front', 'right', 'back', 'left', 'iso'];
 export const MODES: readonly Mode[] = ['shaded', 'plain', 'xray', 'wire'];
 const MOST = 4;
-iconNames('x', 'plus', 'eye');
+iconNames('x', 'eye');
 
 export interface PanesHost {
   stage: Stage;
@@ -102,12 +102,11 @@ export function createPanes({ stage, view, model, lookFrom, goTo }: PanesHost): 
           beside.mode = pane.mode = mode.value as Mode;
           view.invalidate();
         };
-        const button = (label: string, sign: string, onclick: () => void) => h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, onclick }, icon(sign, 'small'));
         const close = () => {
           shown = shown.filter((each) => each !== beside);
           build();
         };
-        return h('div', { class: 'wexlan-pane' }, h('header', null, from, mode, button(t('wexlan.panes.go'), 'eye', look), button(t('wexlan.panes.close'), 'x', close)), canvas);
+        return h('div', { class: 'wexlan-pane' }, h('header', null, from, mode, iconButton('eye', t('wexlan.panes.go'), look), iconButton('x', t('wexlan.panes.close'), close)), canvas);
       }),
     );
     add.hidden = shown.length >= MOST;

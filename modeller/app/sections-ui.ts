@@ -1,14 +1,14 @@
 /// The panel of the planes that cut the view: one of them does, by a click on its name. The section box stands below them.
 
-import { menu } from '../../shell/dialogs/menu';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { scale } from '../geometry/vec';
 import { boxAround } from '../model/section-box';
-import { askName, type Panel, type PanelHost } from './panels-ui';
+import { dots, iconButton, rename } from './fields-ui';
+import type { Panel, PanelHost } from './panels-ui';
 
-const [sectionIcon, boxIcon] = iconNames('section', 'box-align-top', 'dots', 'eye', 'eye-off');
+const [sectionIcon, boxIcon] = iconNames('section', 'box-align-top', 'eye', 'eye-off');
 
 export function createSections(host: PanelHost): Panel {
   const list = h('ul', { class: 'wexlan-list', 'aria-label': t('wexlan.panel.sections') });
@@ -24,35 +24,25 @@ export function createSections(host: PanelHost): Panel {
     const { activeSection, sectionView, sections, sectionBox } = model;
     const rows = [...sections].map(([id, plane]) => {
       const cuts = id === activeSection && sectionView.cuts;
-      const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name: plane.name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-      dots.onclick = () =>
-        void menu(dots, plane.name, [
-          {
-            label: t('wexlan.rename'),
-            action: async () => {
-              const name = await askName(t('wexlan.rename'), t('wexlan.info.name'), plane.name);
-              if (name) change((_, m) => m.sections.set(id, { ...plane, name }));
-            },
-          },
-          { label: t('wexlan.sections.turn'), action: () => change((_, m) => m.sections.set(id, { ...plane, n: scale(plane.n, -1) })) },
-          { label: t('wexlan.delete'), action: () => change((_, m) => m.sections.delete(id)) },
-        ]);
+      const others = dots(plane.name, () => [
+        rename(plane.name, (name) => change((_, m) => m.sections.set(id, { ...plane, name }))),
+        { label: t('wexlan.sections.turn'), action: () => change((_, m) => m.sections.set(id, { ...plane, n: scale(plane.n, -1) })) },
+        { label: t('wexlan.delete'), action: () => change((_, m) => m.sections.delete(id)) },
+      ]);
       const cut = () => change((_, m) => ([m.activeSection, m.sectionView] = [id, { ...m.sectionView, cuts: !cuts }]));
-      return h('li', { class: 'item', 'aria-current': String(cuts) }, icon(sectionIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', 'aria-pressed': String(cuts), onclick: cut }, plane.name), dots);
+      return h('li', { class: 'item', 'aria-current': String(cuts) }, icon(sectionIcon, 'small'), h('button', { type: 'button', class: 'wexlan-name', 'aria-pressed': String(cuts), onclick: cut }, plane.name), others);
     });
     if (sectionBox) {
-      const label = t(sectionBox.off ? 'wexlan.show' : 'wexlan.hide', { name: t('wexlan.tool.box') });
-      const eye = h('button', { type: 'button', class: 'icon-button small', 'aria-label': label, 'data-tip': label, 'aria-pressed': String(!!sectionBox.off), onclick: () => change((_, m) => (m.sectionBox = { ...sectionBox, off: sectionBox.off ? undefined : true })) }, icon(sectionBox.off ? 'eye-off' : 'eye', 'small'));
-      const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name: t('wexlan.tool.box') }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
+      const name = t('wexlan.tool.box');
+      const eye = iconButton(sectionBox.off ? 'eye-off' : 'eye', t(sectionBox.off ? 'wexlan.show' : 'wexlan.hide', { name }), () => change((_, m) => (m.sectionBox = { ...sectionBox, off: sectionBox.off ? undefined : true })), { 'aria-pressed': String(!!sectionBox.off) });
       // around something else it stays turned as it is
       const fit = (sel: PanelHost['sel']) => change((_, m) => (m.sectionBox = boxAround(m, host.path, sel, sectionBox.turn) ?? sectionBox));
-      dots.onclick = () =>
-        void menu(dots, t('wexlan.tool.box'), [
-          { label: t('wexlan.sections.fit'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => fit(host.sel) },
-          { label: t('wexlan.sections.all'), action: () => fit([]) },
-          { label: t('wexlan.delete'), action: () => change((_, m) => (m.sectionBox = null)) },
-        ]);
-      rows.push(h('li', { class: 'item' }, icon(boxIcon, 'small'), h('span', null, t('wexlan.tool.box')), eye, dots));
+      const others = dots(name, () => [
+        { label: t('wexlan.sections.fit'), why: host.sel.some((item) => item.t === 'i') ? '' : t('wexlan.why.group'), action: () => fit(host.sel) },
+        { label: t('wexlan.sections.all'), action: () => fit([]) },
+        { label: t('wexlan.delete'), action: () => change((_, m) => (m.sectionBox = null)) },
+      ]);
+      rows.push(h('li', { class: 'item' }, icon(boxIcon, 'small'), h('span', null, name), eye, others));
     }
     planes.checked = sectionView.planes;
     shown.hidden = !sections.size;

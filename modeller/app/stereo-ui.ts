@@ -1,10 +1,11 @@
 /// The bar of a view for two eyes: how deep it looks, and for which glasses.
 
-import { icon, iconNames } from '../../shell/icons/icon';
+import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import type { StereoTone } from '../view/stereo-pass';
 import type { View3D } from '../view/view3d';
+import { iconButton } from './fields-ui';
 
 iconNames('x');
 
@@ -31,7 +32,7 @@ export function createStereoBar(view: View3D, close: () => void): { element: HTM
     slider(t('wexlan.stereo.depth'), 'depth', 0.3, 2),
     tone,
     flat,
-    h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.stereo.off'), 'data-tip': t('wexlan.stereo.off'), onclick: close }, icon('x', 'small')),
+    iconButton('x', t('wexlan.stereo.off'), close),
   );
   return {
     element,

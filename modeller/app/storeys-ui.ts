@@ -4,11 +4,9 @@ import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
 import { t } from '../../shell/texts/i18n';
 import { cleanStoreys, type Storey } from '../model/storeys';
-import { parseValue } from '../units/typed-value';
 import { formatLength } from '../units/units';
-import { lookupOf } from '../units/variables';
-import { renew } from './fields-ui';
-import { more, type Panel, type PanelHost } from './panels-ui';
+import { iconButton, more, renew, typedLength } from './fields-ui';
+import type { Panel, PanelHost } from './panels-ui';
 
 const [stairs] = iconNames('stairs', 'trash');
 const USUAL = 3; // m from one to the next
@@ -32,14 +30,12 @@ export function createStoreys(host: PanelHost): Panel {
       called.onchange = () => (called.value.trim() ? put(at, { name: called.value }) : host.refresh());
       const height = h('input', { class: 'input', type: 'text', value: formatLength(elevation, units), 'aria-label': t('wexlan.storeys.elevation', { name }) });
       height.onchange = () => {
-        const typed = parseValue(height.value, units, lookupOf(model.variables, units));
-        const taken = typed?.kind === 'len' && model.storeys.some((storey, i) => i !== at && Math.abs(storey.elevation - typed.v) <= 1e-6);
-        if (typed?.kind === 'len' && !taken) put(at, { elevation: typed.v });
+        const typed = typedLength(host, height.value);
+        if (typed !== null && !model.storeys.some((storey, i) => i !== at && Math.abs(storey.elevation - typed) <= 1e-6)) put(at, { elevation: typed });
         host.refresh();
       };
       for (const input of [called, height]) input.onkeydown = (event) => void (event.key === 'Enter' && input.blur());
-      const remove = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.delete'), 'data-tip': t('wexlan.delete'), onclick: () => set(model.storeys.filter((_, i) => i !== at)) }, icon('trash', 'small'));
-      return h('li', { class: 'item wexlan-variable' }, called, height, remove);
+      return h('li', { class: 'item wexlan-variable' }, called, height, iconButton('trash', t('wexlan.delete'), () => set(model.storeys.filter((_, i) => i !== at))));
     });
     empty.hidden = rows.length > 0;
     // the highest on top, as they stand

@@ -1,6 +1,5 @@
 /// The panel of named lengths and numbers. Wherever a value is typed, "=wall" takes the one of that name.
 
-import { menu } from '../../shell/dialogs/menu';
 import { say } from '../../shell/dialogs/message';
 import { icon, iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
@@ -9,10 +8,10 @@ import { calculate, CALC_ERRORS, type CalcCode } from '../units/lencalc';
 import { calcMessage } from '../units/typed-value';
 import { formatLength } from '../units/units';
 import { addVariable, type Edited, lookupOf, nameKey, parseCsv, removeVariable, renameVariable, setText } from '../units/variables';
-import { renew } from './fields-ui';
-import { askName, more, type Panel, type PanelHost } from './panels-ui';
+import { askName, dots, more, rename, renew } from './fields-ui';
+import type { Panel, PanelHost } from './panels-ui';
 
-const [variableIcon] = iconNames('variable', 'dots');
+const [variableIcon] = iconNames('variable');
 
 const isCalc = (code: string): code is CalcCode => code === 'name' || CALC_ERRORS.includes(code as (typeof CALC_ERRORS)[number]);
 
@@ -71,19 +70,11 @@ export function createVariables(host: PanelHost, table: () => Promise<string | n
         input.onkeydown = (event) => void (event.key === 'Enter' && input.blur());
         const result = calculate(text, host.units, look);
         const value = !result.ok ? '–' : result.num === undefined ? formatLength(result.v, host.units) : String(Number(result.num.toPrecision(10)));
-        const dots = h('button', { type: 'button', class: 'icon-button small', 'aria-label': t('wexlan.more', { name }), 'aria-haspopup': 'menu' }, icon('dots', 'small'));
-        dots.onclick = () =>
-          void menu(dots, name, [
-            {
-              label: t('wexlan.rename'),
-              action: async () => {
-                const next = await askName(t('wexlan.rename'), t('wexlan.info.name'), name);
-                if (next && next !== name) take(renameVariable(host.model.variables, name, next));
-              },
-            },
-            { label: t('wexlan.delete'), action: () => void take(removeVariable(host.model.variables, name)) },
-          ]);
-        return h('li', { class: 'item wexlan-variable' }, h('span', { title: name }, name), input, h('em', null, value === text ? '' : value), dots);
+        const others = dots(name, () => [
+          rename(name, (next) => take(renameVariable(host.model.variables, name, next))),
+          { label: t('wexlan.delete'), action: () => void take(removeVariable(host.model.variables, name)) },
+        ]);
+        return h('li', { class: 'item wexlan-variable' }, h('span', { title: name }, name), input, h('em', null, value === text ? '' : value), others);
       }),
     );
     empty.hidden = variables.length > 0;

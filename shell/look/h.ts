@@ -3,7 +3,7 @@
 
 export type Child = Node | string | number | false | null | undefined | Child[];
 
-type Props<E> = {
+export type Props<E> = {
   [K in Exclude<keyof E, 'style'>]?: E[K] | null;
 } & {
   class?: string;
