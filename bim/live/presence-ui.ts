@@ -57,6 +57,7 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
 
   let cur: P3 | null = null;
   let selection: Box6[] = [];
+  let picked = ''; // what it is called
   let lastSlow = -Infinity;
   let sent = '';
   const round = (point: readonly number[]) => point.map(Math.round) as P3;
@@ -101,8 +102,9 @@ export function showPresences(app: HalvynContext, session: Together): Presences 
       lastSlow = now;
       readFrames();
       selection = boxesOf(viewer.selection);
+      picked = viewer.selection.size === 1 ? app.nameOf([...viewer.selection][0]) : '';
     }
-    const record = { sp: inPlan() ? planKey() : '', cur, sel: capBoxes(selection), cmd: app.tool?.label ?? '', vw: inPlan() ? view2d() : view3d() };
+    const record = { sp: inPlan() ? planKey() : '', cur, sel: capBoxes(selection), cmd: app.tool?.label ?? picked, vw: inPlan() ? view2d() : view3d() };
     const text = JSON.stringify(record);
     if (text === sent) return;
     sent = text;

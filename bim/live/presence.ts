@@ -10,7 +10,7 @@ export interface Presence {
   sp: string; // the plan that the person looks at, or empty in 3D
   cur: P3 | null; // under their pointer
   sel: Box6[]; // round what they have selected
-  cmd: string; // what they are doing
+  cmd: string; // what they are doing, or what they have selected
 }
 
 export interface View2d {
