@@ -22,6 +22,7 @@ export function installCoreCommands(core: Core, close: { one(): Promise<void>; a
     try {
       return ST.editor!.redo();
     } catch (error) {
+      if (error instanceof Refusal && ST.editor!.shared) throw error; // others have gone on from it, and it says so
       console.error(error);
       throw new Refusal('edit.redo.failed', { why: wordsOf(error) });
     }
