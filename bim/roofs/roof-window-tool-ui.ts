@@ -3,10 +3,10 @@
 import { mix, type Point } from '../../base/plane';
 import { iconNames } from '../../shell/icons/icon';
 import { h } from '../../shell/look/h';
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../core/state';
+import type { HalvynContext, Picked, SectionContent } from '../core/state';
 import { lengthInput, optionField } from '../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
-import { fmtLen, parseLen, unitMark } from '../core/units';
+import { lengthRow } from '../plan/tools/length-row';
 import { openingTypeName, ROOF_WINDOW } from '../walls/openings/opening-types';
 import { changeRoofWindow, placeRoofWindow, readRoofWindows, removeRoofWindows, roofWindowGeometry, type RoofWindowPlace } from './roof-windows';
 import { carryingHere } from './roofs-here-ui';
@@ -100,21 +100,12 @@ export function roofWindowSection(app: HalvynContext, kit: () => DrawKit): (pick
   const { t } = app;
   return ({ entry, ids, keys, cls }) => {
     if (entry !== app.cur() || ids.length !== 1 || cls !== 'IfcWindow') return null;
-    const { units, commit, writer } = kit();
+    const { commit, writer } = kit();
     const window = readRoofWindows(writer()).find(({ id }) => id === ids[0]);
     if (!window) return null;
     const title = openingTypeName(ROOF_WINDOW);
     const change = (changes: Parameters<typeof changeRoofWindow>[1]) => commit(changeRoofWindow(window.guid, changes), { label: title, verb: t('model.verb.changed'), select: keys });
-    const length = (label: string, value: number, edit: (mm: number) => unknown, least = 0): PropertyRow => ({
-      label: t(label),
-      value: fmtLen(value, units),
-      unit: units === 'ftin' ? '' : unitMark(units),
-      edit(text) {
-        const mm = parseLen(text, units);
-        if (mm >= least) edit(mm);
-        else app.status(t('model.err.length'), true);
-      },
-    });
+    const length = lengthRow(kit());
     const sizes = (['width', 'height'] as const).map((key) => length(`opening.${key}`, window[key], (mm) => change({ [key]: mm }), LEAST));
     const kinds = kindRows(ROOF_WINDOW, window.detail, { t, length, refused: (why) => app.status(why, true), set: (key, value) => change({ detail: { [key]: value } }) });
     return { id: 'Orvane_RoofWindow', title, rows: [...sizes, ...kinds] };

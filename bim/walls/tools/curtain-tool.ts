@@ -3,10 +3,11 @@
 import { angleOf, direction, distance, dot, mix, sub, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import { h } from '../../../shell/look/h';
-import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
+import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import { lengthInput, optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
+import { fmtLen, lenMark } from '../../core/units';
+import { lengthRow } from '../../plan/tools/length-row';
 import type { OpResult, Operation } from '../../write/operation';
 import { readCurtains } from '../curtain/curtain-model';
 import { attachCurtainTop, changeCurtain, gridChange, mullionChange, placeCurtain, whole, type NewCurtain } from '../curtain/curtain-ops';
@@ -129,16 +130,7 @@ export function curtainSection(app: HalvynContext, kit: () => DrawKit): (picked:
     if (!curtain) return null;
     const { guid, outline, mullion, panel, attachTop } = curtain;
     const change = (operation: Operation<OpResult>) => commit(operation, { label: t('curtain.system'), verb: t('model.verb.changed'), select: keys });
-    const length = (label: string, value: number, edit: (mm: number) => unknown, least = 0): PropertyRow => ({
-      label: t(label),
-      value: fmtLen(value, units),
-      unit: units === 'ftin' ? '' : unitMark(units),
-      edit(text) {
-        const mm = parseLen(text, units);
-        if (mm >= least) edit(mm);
-        else app.status(t('model.err.length'), true);
-      },
-    });
+    const length = lengthRow(kit());
     const top = Math.max(...outline.map(([, v]) => v));
     const raise = (height: number) => {
       const { spacingV, linesV, mullions } = curtain;

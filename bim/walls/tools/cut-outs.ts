@@ -7,7 +7,8 @@ import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../c
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
 import { together } from '../../write/together';
 import type { SceneSymbol, SceneWall } from '../../plan/scene/scene';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
+import { lenMark } from '../../core/units';
+import { lengthRow } from '../../plan/tools/length-row';
 import type { OpResult, Operation } from '../../write/operation';
 import { op } from '../../write/operation';
 import { HEAD_KINDS } from '../openings/heads';
@@ -189,7 +190,7 @@ export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () =
   const { t } = app;
   return ({ entry, ids, keys }) => {
     if (entry !== app.cur() || ids.length !== 1) return null;
-    const { units, commit } = kit();
+    const { commit } = kit();
     const hole = read().holes.find(({ id }) => id === ids[0]);
     const niche = hole ? undefined : read().niches.find(({ id }) => id === ids[0]);
     const each = hole ?? niche;
@@ -197,16 +198,7 @@ export function cutOutSection(app: HalvynContext, kit: () => DrawKit, read: () =
     const title = t(hole ? 'wshape.opening' : 'niche.name');
     const change = (operation: Operation<OpResult>) => commit(operation, { label: title, verb: t('model.verb.changed'), select: keys });
     const set = (changes: Partial<WallOpening & Niche>) => change(hole ? changeWallOpening(hole.guid, changes) : changeNiche(each.guid, changes));
-    const length = (label: string, value: number, edit: (mm: number) => unknown): PropertyRow => ({
-      label: t(label),
-      value: fmtLen(value, units),
-      unit: units === 'ftin' ? '' : unitMark(units),
-      edit(text) {
-        const mm = parseLen(text, units);
-        if (Number.isFinite(mm)) edit(mm);
-        else app.status(t('model.err.length'), true);
-      },
-    });
+    const length = (label: string, value: number, edit: (mm: number) => unknown) => lengthRow(kit())(label, value, edit, -Infinity);
     const size = () => [
       length('opening.width', each.width, (width) => set({ width })),
       length('opening.height', each.height, (height) => set({ height })),

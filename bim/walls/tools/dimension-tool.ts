@@ -7,7 +7,8 @@ import { h } from '../../../shell/look/h';
 import type { HalvynContext, Picked, SectionContent } from '../../core/state';
 import { optionField, selectInput } from '../../plan/draw/fields';
 import type { DrawExtension, DrawKit } from '../../plan/draw/kit';
-import { fmtLen, lenMark, parseLen, unitMark } from '../../core/units';
+import { lenMark } from '../../core/units';
+import { lengthRow } from '../../plan/tools/length-row';
 import {
   readWallDimensions, referencePoint, removeWallDimensions, resolveDimension, saveWallDimension, squareDimension,
   type DimensionRecord, type ReadDimension, type Resolution, type WallReference,
@@ -198,7 +199,7 @@ export function dimensionSection(
     if (entry !== app.cur()) return null;
     const picked = read().filter(({ id }) => ids.includes(id));
     if (!picked.length || picked.length < ids.length) return null;
-    const { units, commit } = kit();
+    const { commit } = kit();
     const title = t('walls.dim.title');
     const meta = (verb: string) => ({ label: title, verb: t(verb), select: keys });
     if (picked.length > 1) {
@@ -215,16 +216,7 @@ export function dimensionSection(
       title,
       ...(note && { element: note }),
       rows: [
-        {
-          label: t('walls.dim.value'),
-          value: fmtLen(value, units),
-          unit: units === 'ftin' ? '' : unitMark(units),
-          edit(text) {
-            const mm = parseLen(text, units);
-            if (Number.isFinite(mm)) commit(setDimension(guid, mm), meta('model.verb.changed'));
-            else app.status(t('model.err.length'), true);
-          },
-        },
+        lengthRow(kit())('walls.dim.value', value, (mm) => commit(setDimension(guid, mm), meta('model.verb.changed')), -Infinity),
         unitsRow(kit(), record, (unit) => commit(saveWallDimension({ ...record, units: unit }), meta('model.verb.changed'))),
         {
           label: t('walls.lock'),

@@ -3,7 +3,7 @@
 
 import type { HalvynContext, Picked, PropertyRow, SectionContent } from '../../core/state';
 import type { DrawKit } from '../../plan/draw/kit';
-import { fmtLen, parseLen, unitMark } from '../../core/units';
+import { lengthRow } from '../../plan/tools/length-row';
 import type { OpResult, Operation } from '../../write/operation';
 import { fieldsOf } from '../openings/kinds';
 import { changeOpening } from '../openings/opening-ops';
@@ -25,16 +25,7 @@ export function moreProperties(app: HalvynContext, kit: () => DrawKit): (picked:
     if (entry !== app.cur() || ids.length !== 1) return null;
     const { units, commit, wallsHere, openingsIn, writer } = kit();
     const change = (label: string, operation: Operation<OpResult>) => commit(operation, { label: label || app.nameOf(keys[0]), verb: t('model.verb.changed'), select: keys });
-    const length = (label: string, value: number, edit: (mm: number) => unknown, least = 0): PropertyRow => ({
-      label: t(label),
-      value: fmtLen(value, units),
-      unit: units === 'ftin' ? '' : unitMark(units),
-      edit(text) {
-        const mm = parseLen(text, units);
-        if (mm >= least) edit(mm);
-        else app.status(t('model.err.length'), true);
-      },
-    });
+    const length = lengthRow(kit());
 
     const wallRows = (wall: Wall): SectionContent => {
       const { guid, shape, bulge, t: thickness } = wall;
