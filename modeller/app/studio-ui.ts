@@ -22,9 +22,9 @@ import { mountViewCube } from '../../shell/view/view-cube-ui';
 import { createRibbon } from '../../shell/workspace/ribbon-content';
 import { createStage } from '../../shell/workspace/stage';
 import { mountWorkspaces, type Workspace } from '../../shell/workspace/wj-workspace';
-import { type Placement, pointOf } from '../geometry/def';
-import { type Item, selVerts } from '../geometry/selection';
-import { apply } from '../geometry/vec';
+import type { Placement } from '../geometry/def';
+import type { Item } from '../geometry/selection';
+import { mix } from '../geometry/vec';
 import { ENDING, readFile, writeFile } from '../model/file';
 import { readImages, usedImages } from '../model/images';
 import { LONGEST_TEXT, Model, type Snap, type Step } from '../model/model';
@@ -351,20 +351,10 @@ export function mountStudio({ root, host, commands, autosave, closed }: StudioPa
       setSel(items);
       // where it was, and in hand
       tools.set('move');
-      if (!view.shows(placesOf(items))) view.fit();
+      const box = tools.selBox();
+      if (!box || !view.shows([box.min, box.max, mix(box.min, box.max, 0.5)])) view.fit();
     },
   });
-  const placesOf = (items: readonly Item[]) => {
-    const open = tools.ctx();
-    const points = [...selVerts(open.def, items)].map((v) => pointOf(open.def, v));
-    for (const { t: kind, id } of items) {
-      const inst = kind === 'i' ? open.def.insts.get(id) : undefined;
-      const box = inst && model.bbox(model.def(inst.def)!, inst.m);
-      if (box) points.push(box.min, box.max);
-    }
-    return points.map((p) => apply(open.m, p));
-  };
-
   // ---- pointer and keys
 
   const at = (event: PointerEvent | MouseEvent): Omit<Pointer, 'count' | 'dragged' | 'dragging'> => {
