@@ -7,13 +7,8 @@ const pages = process.env.PAGES;
 
 test('a wall with a door is arrayed round a point, then mirrored: one undo step each', async () => {
   const app = await draw(await emptyHouse(), { pages });
-  const { click, to, type, press, page, said } = app;
-  await press('w');
-  await click(1500, 0);
-  await to(3000, 10);
-  await type('3 m');
-  await press('Escape');
-  await press('Escape');
+  const { click, to, press, page, said } = app;
+  await app.wall([1500, 0], '3 m');
   await press('d');
   await click(3000, 60);
   await press('Escape');
@@ -54,12 +49,7 @@ test('a wall with a door is arrayed round a point, then mirrored: one undo step 
 test('moving by a typed length and turning by a typed angle, in the plan and in 3D', async () => {
   const app = await draw(await emptyHouse(), { pages });
   const { click, to, type, press, page } = app;
-  await press('w');
-  await click(0, 0);
-  await to(3000, 10);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  await app.wall([0, 0], '4 m');
   const ends = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ a, b }) => [...a, ...b].map((mm) => Math.round(mm) || 0)));
   const [[, y]] = await ends();
 
@@ -101,14 +91,9 @@ test('moving by a typed length and turning by a typed angle, in the plan and in 
 
 test('in a plan that is turned on the page, "left" is the left of the page', async () => {
   const app = await draw(await emptyHouse(), { pages });
-  const { click, to, type, press, page } = app;
+  const { press, page } = app;
   for (const [x, y] of [[0, 0], [500, 2000]]) {
-    await press('w');
-    await click(x, y);
-    await to(x + 2000, y);
-    await type('2 m');
-    await press('Escape');
-    await press('Escape');
+    await app.wall([x, y], '2 m');
   }
   const ends = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ a, b }) => [...a, ...b].map((mm) => Math.round(mm) || 0)));
   const [first, second] = await ends();

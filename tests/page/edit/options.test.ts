@@ -7,14 +7,9 @@ const pages = process.env.PAGES;
 
 test('a wall belongs to an option, and the views show one option at a time', async () => {
   const app = await draw(await emptyHouse(), { pages });
-  const { click, to, type, press, page, said } = app;
+  const { page, said } = app;
   const wall = async (y: number) => {
-    await press('w');
-    await click(0, y);
-    await to(2000, y);
-    await type('3 m');
-    await press('Escape');
-    await press('Escape');
+    await app.wall([0, y], '3 m');
   };
   await wall(0);
   await page.evaluate(() => halvynApp.commands.execute('options.show'));
@@ -43,13 +38,8 @@ test('a wall belongs to an option, and the views show one option at a time', asy
 
 test('a cylinder cuts the wall that it touches', async () => {
   const app = await draw(await emptyHouse(), { pages });
-  const { click, to, type, press, page } = app;
-  await press('w');
-  await click(0, 0);
-  await to(2000, 0);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  const { click, to, press, page } = app;
+  await app.wall([0, 0], '4 m');
   await page.evaluate(() => halvynApp.commands.execute('cutter.place'));
   await page.getByLabel('Above the floor').fill('800');
   await page.getByLabel('Above the floor').press('Enter');

@@ -9,12 +9,7 @@ test('a wall’s type goes onto a box of walls; the next one drawn is like it', 
   const app = await draw(await emptyHouse(), { pages });
   const { click, to, type, press, page } = app;
   for (const y of [0, 2000, 4000]) {
-    await press('w');
-    await click(0, y);
-    await to(2000, y);
-    await type('3 m');
-    await press('Escape');
-    await press('Escape');
+    await app.wall([0, y], '3 m');
   }
   const types = () => page.evaluate(() => halvynApp.ST.modelUi!.kit.wallsHere.map(({ typeKey }) => typeKey));
   const [usual] = await types();

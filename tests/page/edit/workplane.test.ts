@@ -50,13 +50,8 @@ test.skipIf(!hasData)('a click on a sloping face takes its plane, the next one p
 
 test('on an upright plane, lines are drawn face-on', async () => {
   const app = await draw(await emptyHouse(), { pages });
-  const { click, to, type, press, page } = app;
-  await press('w');
-  await click(0, 0);
-  await to(2000, 0);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  const { click, press, page } = app;
+  await app.wall([0, 0], '4 m');
   await press('n');
   await click(2000, 50);
   await press('Escape');

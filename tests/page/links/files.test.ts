@@ -12,7 +12,7 @@ test('a linked file that was closed, taken away, half written or exchanged is sh
   for (const path of [north, south]) await copyFile(house, path);
   await writeFile(join(folder, 'letter.ifc'), 'Dear neighbour');
   const app = await draw(house, { prepare: (to) => to.addInitScript((at) => localStorage.setItem('orvane.folders', JSON.stringify([at])), folder) });
-  const { page, press, click, to, type, run } = app;
+  const { page, press, run } = app;
   const names = () => page.evaluate(() => halvynApp.models.map(({ name }) => name));
   const dialog = page.getByRole('dialog', { name: 'Linked files' });
   const close = () => dialog.getByRole('button', { name: 'Close' }).last().click();
@@ -21,12 +21,7 @@ test('a linked file that was closed, taken away, half written or exchanged is sh
     await page.getByRole('option', { name }).dblclick();
   };
   const drawWall = async () => {
-    await press('w');
-    await click(0, 0);
-    await to(3000, 10);
-    await type('4 m');
-    await press('Escape');
-    await press('Escape');
+    await app.wall([0, 0], '4 m');
   };
 
   await run('model.links');

@@ -11,13 +11,8 @@ import { draw, emptyHouse } from '../plan/draws';
 
 test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusion', async () => {
   const app = await draw(await emptyHouse());
-  const { page, press, click, to, type } = app;
-  await press('w');
-  await click(0, 0);
-  await to(3000, 10);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  const { page, press, click } = app;
+  await app.wall([0, 0], '4 m');
   await press('d');
   await click(2000, 60);
   await press('Escape');
@@ -73,13 +68,8 @@ test('a wall goes to Wexlan, is pulled up there, and is taken back as an extrusi
 
 test('a wall gets a niche in Wexlan and a round hole elsewhere, both exactly, and each can be undone', async () => {
   const app = await draw(await emptyHouse());
-  const { page, press, click, to, type } = app;
-  await press('w');
-  await click(0, 0);
-  await to(3000, 10);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  const { page, press } = app;
+  await app.wall([0, 0], '4 m');
   await page.evaluate(() => halvynApp.select([halvynApp.ST.modelUi!.kit.kb + halvynApp.ST.modelUi!.kit.wallsHere[0].id]));
   const [tab] = await Promise.all([app.context.waitForEvent('page'), page.evaluate(() => halvynApp.commands.execute('part.send'))]);
   await tab.getByRole('button', { name: 'Return it to Halvyn' }).waitFor();

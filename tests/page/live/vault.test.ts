@@ -106,7 +106,7 @@ test('documents of a server are opened, saved there and checked in', async () =>
   const { port, key, close } = await startDocuments({ folder, address: '127.0.0.1' });
   onTestFinished(close);
   const app = await draw(house, { prepare: (page) => page.addInitScript(() => localStorage.setItem('orvane.name', 'Anna')) });
-  const { page, press, click, to, type } = app;
+  const { page, press } = app;
   const dialog = page.getByRole('dialog', { name: 'Shared documents' });
   const row = dialog.getByRole('row').filter({ hasText: 'model.ifc' });
   const openVault = () => page.evaluate(() => void halvynApp.commands.execute('vault.open'));
@@ -129,12 +129,7 @@ test('documents of a server are opened, saved there and checked in', async () =>
   await page.getByRole('menuitem', { name: 'Open', exact: true }).click();
   await expect.poll(() => page.evaluate(() => halvynApp.cur()?.name)).toBe('model.ifc');
   await page.waitForFunction(() => halvynApp.ST.modelUi?.kit.S.level && !halvynApp.ST.busy);
-  await press('w');
-  await click(0, 0);
-  await to(3000, 10);
-  await type('4 m');
-  await press('Escape');
-  await press('Escape');
+  await app.wall([0, 0], '4 m');
   await press('Control+s');
   await expect.poll(() => readFile(join(folder, 'Lindenhof/model.ifc'), 'utf8')).toContain('IFCWALL');
   await openVault();

@@ -16,6 +16,8 @@ export interface Drawing extends AppPage {
   /// Types a length beside the pointer.
   type(text: string): Promise<void>;
   press(keys: string): Promise<void>;
+  /// Draws a wall to the right, as long as is typed.
+  wall(from: [x: number, y: number], length: string): Promise<void>;
   tool(name: string): Promise<void>;
   /// Runs a command by its id, and waits until its tool is in hand or its dialog is open.
   run(id: string): Promise<void>;
@@ -101,6 +103,16 @@ export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
     await done();
   };
 
+  const click = async (x: number, y: number) => {
+    await page.mouse.click(...(await at(x, y, true)));
+    await done();
+  };
+  const type = async (text: string) => {
+    await idle(page, 'input');
+    await page.keyboard.type(text);
+    await press('Enter');
+  };
+
   await done();
   await to(0, 0);
   return {
@@ -108,10 +120,7 @@ export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
     file,
     to,
     press,
-    async click(x, y) {
-      await page.mouse.click(...(await at(x, y, true)));
-      await done();
-    },
+    click,
     see: (box = { x0: -3000, y0: -3000, x1: 12_000, y1: 9000 }) => page.evaluate((to) => halvynApp.ST.modelUi!.kit.pv.fit(to), box),
     async drag(from, target) {
       await to(...from);
@@ -120,10 +129,14 @@ export async function drawIn(app: AppPage, file = ''): Promise<Drawing> {
       await page.mouse.up();
       await done();
     },
-    async type(text) {
-      await idle(page, 'input');
-      await page.keyboard.type(text);
-      await press('Enter');
+    type,
+    async wall([x, y], length) {
+      await press('w');
+      await click(x, y);
+      await to(x + 3000, y + 10);
+      await type(length);
+      await press('Escape');
+      await press('Escape');
     },
     async tool(name) {
       await command(page, name);

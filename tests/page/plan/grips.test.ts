@@ -68,13 +68,8 @@ test('a door of the library stands in a wall, or on its own', async () => {
     plan: { layers: [], entities: [] }, body: { type: 'box', x: 0, y: -60, z: 0, w: 1010, d: 60, h: 2135 }, params: {},
   };
   const app = await draw(house);
-  const { click, to, type, press, page } = app;
-  await press('w');
-  await click(0, 0);
-  await to(3000, 0);
-  await type('5 m');
-  await press('Escape');
-  await press('Escape');
+  const { click, press, page } = app;
+  await app.wall([0, 0], '5 m');
   await press('d');
   // as the library hands it over
   await page.evaluate((given) => halvynApp.ST.modelUi!.placeLibrary({ item: given as never, stretch: ['x'] }), item);
@@ -91,7 +86,7 @@ test('a door of the library stands in a wall, or on its own', async () => {
 
 test('tools add their own rows to the properties of a wall', async () => {
   const app = await draw(await emptyHouse());
-  const { click, to, type, press, page } = app;
+  const { click, page } = app;
   await page.evaluate(() => {
     const kit = halvynApp.ST.modelUi!.extend({
       tools: [],
@@ -100,12 +95,7 @@ test('tools add their own rows to the properties of a wall', async () => {
       },
     });
   });
-  await press('w');
-  await click(0, 0);
-  await to(3000, 0);
-  await type('5 m');
-  await press('Escape');
-  await press('Escape');
+  await app.wall([0, 0], '5 m');
   await click(2500, 0);
   const box = page.getByRole('textbox', { name: 'Cladding' });
   await box.fill('-3');
@@ -127,13 +117,8 @@ test('corners are typed as places, steps and directions, before the pointer move
 });
 
 test('a wall that a view hides leaves its plan, with its door', async () => {
-  const { click, press, to, type, page } = await draw(await emptyHouse());
-  await press('w');
-  await click(0, 0);
-  await to(3000, 0);
-  await type('5 m');
-  await press('Escape');
-  await press('Escape');
+  const { click, press, page, wall } = await draw(await emptyHouse());
+  await wall([0, 0], '5 m');
   await press('d');
   await click(2500, 0);
   await press('Escape');
