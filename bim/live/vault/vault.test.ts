@@ -143,6 +143,12 @@ test('a check-out that was killed half-way shows who holds the document, so that
   }
 });
 
+test('an empty lock, whose maker was killed before it had a name, holds nothing', async () => {
+  const { ben, id } = await withPlan();
+  files.set(`.orvane-vault/locks/${id}.json`, new Uint8Array());
+  expect(await ben.checkOut(id)).toMatchObject({ ok: true, lock: { user: 'Ben' } });
+});
+
 test('what was killed half-way can be done again: a change of name, and a new revision of a released document', async () => {
   for (let steps = 0; steps < 9; steps++) {
     files = new Map([['plans/ground.dwg', encode('v1')]]);

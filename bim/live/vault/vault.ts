@@ -314,7 +314,14 @@ export class Vault {
       if (doc.state === 'obsolete') return refuse('obsolete');
       if (doc.state === 'released' && !newRevision) return refuse('released');
       const lock: Lock = { user: this.user, machine: this.machine, at: new Date(this.now()).toISOString(), note: cut(note) };
-      if (!(await this.folder.create(lockFile(id), encode(lock)))) return refuse('locked', await this.lockOf(id));
+      const take = () => this.folder.create(lockFile(id), encode(lock));
+      if (!(await take())) {
+        const other = await this.lockOf(id);
+        if (other) return refuse('locked', other);
+        // an empty file, left by a program that was killed while it made it
+        await this.folder.remove(lockFile(id));
+        if (!(await take())) return refuse('locked', await this.lockOf(id));
+      }
       const next = doc.state === 'released' ? this.letterAfter(doc) : undefined;
       return { type: 'checkout', event: { id, note: lock.note, ...(next && { next }) }, result: { lock } };
     });
