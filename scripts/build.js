@@ -51,7 +51,7 @@ export function isStale() {
     if (!statSync(path).isDirectory()) return mtime > built;
     return readdirSync(path).some((name) => name !== 'dist' && newer(join(path, name)));
   };
-  return ['base', 'formats', 'engines', 'shell', 'host', 'bim', 'drafting', 'modeller', 'addons', 'page', 'package-lock.json', 'vite.config.ts']
+  return ['base', 'formats', 'engines', 'shell', 'host', 'bim', 'drafting', 'modeller', 'addons', 'page', 'package-lock.json', 'vite.config.ts', 'scripts/packs.ts']
     .map((name) => join(root, name))
     .some((path) => existsSync(path) && newer(path));
 }
