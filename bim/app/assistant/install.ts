@@ -27,7 +27,8 @@ let control: AssistantControl | null = null;
 let addTools: (() => Promise<void>) | null = null;
 let sign: HTMLElement | null = null; // that an assistant is connected
 
-const AFTER_OPENING = 2000; // ms: the file that the page is started with comes first
+const ONCE_SHOWN = 300; // ms after a file has come until the tools do
+const WITHOUT_FILE = 2000;
 const LOOK = 3000; // ms between two looks at what assistants do elsewhere
 
 /// The tools bring much of what works on models, so they come when an assistant or a file does.
@@ -156,7 +157,9 @@ function followApplication(): void {
   if (sign) app.ST.workspace?.context.places.status.after(sign);
   if (following) return;
   following = true;
-  setTimeout(() => void addTools?.(), AFTER_OPENING);
+  // a file that is being opened is shown first
+  setTimeout(() => void addTools?.(), WITHOUT_FILE);
+  app.on('models', () => void setTimeout(() => void addTools?.(), ONCE_SHOWN));
   for (const event of ['active', 'models', 'saved'] as const) app.on(event, () => own.status());
   own.status();
 }
