@@ -85,6 +85,9 @@ export function polygonArea(polygon: Polygon): number {
   return twice / 2;
 }
 
+/// The sides of an outline as lines: x and y of one end, then of the other.
+export const ringOf = (polygon: Polygon): number[] => polygon.flatMap((p, i) => [...p, ...polygon[(i + 1) % polygon.length]]);
+
 export function perimeterOf(polygon: Polygon): number {
   return polygon.reduce((sum, p, i) => sum + distance(p, polygon[(i + 1) % polygon.length]), 0);
 }

@@ -1,7 +1,7 @@
 /// What the library hung above the height at which a plan is cut, such as the wall units of a kitchen: the plan shows it
 /// dashed.
 
-import { turned, type Point } from '../../base/plane';
+import { ringOf, turned, type Point } from '../../base/plane';
 import type { DrawExtension, DrawKit } from '../plan/draw/kit';
 import { convexHull, type XY } from '../write/library-item';
 import { turnOf } from '../write/placer';
@@ -52,7 +52,7 @@ export function aboveCut(kit: () => DrawKit): DrawExtension {
           const [u, v] = turned(p, angle);
           return [x + u, y + v];
         });
-        scene.symbols.push({ key: kit().kb + id, guid: w.guidOf(id) ?? undefined, dashed: [poly.flatMap((p, i) => [...p, ...poly[(i + 1) % poly.length]])], poly });
+        scene.symbols.push({ key: kit().kb + id, guid: w.guidOf(id) ?? undefined, dashed: [ringOf(poly)], poly });
       }
     },
   };

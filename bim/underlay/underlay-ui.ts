@@ -1,7 +1,7 @@
 /// Pictures under the plan: drawn on the sheet, picked by their edge, moved with the ordinary tools, and brought to
 /// their true size by a line whose length is known.
 
-import { boxOf, distance, type Point } from '../../base/plane';
+import { boxOf, distance, ringOf, type Point } from '../../base/plane';
 import { dispose, type Dispose } from '../../base/dispose';
 import { openDialog } from '../../shell/dialogs/dialog';
 import { icon, iconNames } from '../../shell/icons/icon';
@@ -225,8 +225,7 @@ export function underlays(app: HalvynContext, kit: () => DrawKit): Underlays {
     },
     scene(scene) {
       for (const picture of here()) {
-        const corners = pictureCorners(picture);
-        scene.annos.push({ key: kit().kb + picture.id, pick: corners.flatMap((p, i) => [...p, ...corners[(i + 1) % 4]]) });
+        scene.annos.push({ key: kit().kb + picture.id, pick: ringOf(pictureCorners(picture)) });
       }
     },
     pick(key) {

@@ -1,6 +1,6 @@
 /// The outlines of picked elements as the plan shows them, to be drawn again where a tool would put them.
 
-import { boxOf, distance, type Box, type Point } from '../../../base/plane';
+import { boxOf, distance, ringOf, type Box, type Point } from '../../../base/plane';
 import type { OverlayRecord } from '../../plan/draw/kit';
 import type { PlanScene, SceneArc } from '../../plan/scene/scene';
 import type { Motion } from '../../model/moving/motions';
@@ -10,8 +10,6 @@ export interface Ghost {
   arcs: SceneArc[];
   axis?: { a: Point; b: Point; t: number }; // of a wall: a scale keeps its thickness
 }
-
-const ring = (points: readonly Point[]): number[] => points.flatMap((p, i) => [...p, ...points[(i + 1) % points.length]]);
 
 /// What the plan draws of some elements, by key. Elements that it doesn't show are missing.
 export function ghostsIn(scene: PlanScene, keys: ReadonlySet<number>): Map<number, Ghost> {
@@ -25,7 +23,7 @@ export function ghostsIn(scene: PlanScene, keys: ReadonlySet<number>): Map<numbe
   for (const { key, poly, pieces, a, b, t, bulge } of [...scene.walls, ...scene.through]) {
     const own = ghost(key);
     if (!own) continue;
-    own.segs.push(...(pieces.length ? pieces : [poly]).map(ring));
+    own.segs.push(...(pieces.length ? pieces : [poly]).map(ringOf));
     if (!bulge) own.axis = { a, b, t };
   }
   for (const { key, segs } of [...scene.cut, ...scene.below]) ghost(key)?.segs.push(segs);
@@ -65,7 +63,7 @@ export function drawGhosts(overlay: OverlayRecord, ghosts: Iterable<Ghost>, moti
 
 function boxSegs(ghost: Ghost): number[][] {
   const box = boxOfGhost(ghost);
-  return box ? [ring([[box.x0, box.y0], [box.x1, box.y0], [box.x1, box.y1], [box.x0, box.y1]])] : [];
+  return box ? [ringOf([[box.x0, box.y0], [box.x1, box.y0], [box.x1, box.y1], [box.x0, box.y1]])] : [];
 }
 
 function through(list: readonly number[], pt: Motion['pt']): number[] {

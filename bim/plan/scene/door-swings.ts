@@ -1,7 +1,7 @@
 /// How the doors of any file open: the cut of a closed door becomes its frame with the leaves standing open and
 /// the arcs that they swing through. A door's own axes tell the sides: x runs along it, and it opens towards y.
 
-import type { Point } from '../../../base/plane';
+import { ringOf, type Point } from '../../../base/plane';
 import { apply, invert, mul, type Matrix } from '../../ifc/geometry/math';
 import { scaleT, type ModelWriter } from '../../write/writer';
 import type { ElementCut } from '../cut/storey-cut';
@@ -52,7 +52,7 @@ export function swingSymbol(door: ElementCut, { place, hinges, bothWays }: Swing
   if (!leaves.length) return null;
 
   const at = (x: number, y: number): Point => apply(toPlan, x, y, 0).slice(0, 2) as Point;
-  const lines: number[][] = spans.filter((span) => !isLeaf(span)).map(({ loop }) => ring(loop.map(([x, y]) => at(x, y))));
+  const lines: number[][] = spans.filter((span) => !isLeaf(span)).map(({ loop }) => ringOf(loop.map(([x, y]) => at(x, y))));
   const arcs: SceneArc[] = [];
   const swings: ['left' | 'right', number, number][] = []; // hinge side, hinge, width
   const [x0, x1] = [Math.min(...leaves.map((leaf) => leaf.x0)), Math.max(...leaves.map((leaf) => leaf.x1))];
@@ -64,7 +64,7 @@ export function swingSymbol(door: ElementCut, { place, hinges, bothWays }: Swing
   for (const [side, x, width] of swings) {
     const inwards = side === 'left' ? 1 : -1;
     const leaf: [number, number][] = [[x, face], [x, face + width], [x + inwards * thick, face + width], [x + inwards * thick, face]];
-    lines.push(ring(leaf.map(([px, py]) => at(px, py))));
+    lines.push(ringOf(leaf.map(([px, py]) => at(px, py))));
     for (const way of bothWays ? [1, -1] : [1]) arcs.push(arcBetween(at(x, way > 0 ? face : back), at(x + inwards * width, way > 0 ? face : back), at(x, way > 0 ? face + width : back - width)));
   }
   const all = spans.flatMap(({ loop }) => loop);
@@ -72,8 +72,6 @@ export function swingSymbol(door: ElementCut, { place, hinges, bothWays }: Swing
   const poly = [at(from, Math.min(...ys)), at(to, Math.min(...ys)), at(to, Math.max(...ys)), at(from, Math.max(...ys))];
   return { key: door.key, guid, opening: 'door', lines, arcs, poly };
 }
-
-const ring = (points: readonly Point[]): number[] => points.flatMap((p, i) => [...p, ...points[(i + 1) % points.length]]);
 
 /// The quarter circle round c between two points, whichever way round it is the short one.
 function arcBetween(c: Point, p: Point, q: Point): SceneArc {

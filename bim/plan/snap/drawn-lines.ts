@@ -1,7 +1,7 @@
 /// The lines of cut elements that catch the pointer: outlines as the plan shows them. Where the cut merely crosses from
 /// one triangle of a mesh into the next there is nothing to see, and nothing to catch.
 
-import type { Point } from '../../../base/plane';
+import { ringOf, type Point } from '../../../base/plane';
 import type { SceneLines } from '../scene/scene';
 
 const STRAIGHT = 0.05; // mm by which a corner must stand out of the line past it
@@ -23,5 +23,5 @@ function cornersOnly(loop: readonly number[]): number[] {
     const long = Math.hypot(b[0] - a[0], b[1] - a[1]);
     return long < STRAIGHT || Math.abs((b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0])) / long > STRAIGHT;
   });
-  return corners.flatMap((p, i) => [...p, ...corners[(i + 1) % corners.length]]);
+  return ringOf(corners);
 }

@@ -1,7 +1,7 @@
 /// Parts of the site that may stand under water: drawn as an outline with the height of the water. That of the whole site is
 /// typed with the plot.
 
-import { centroidOf, polygonArea, type Point } from '../../../base/plane';
+import { centroidOf, polygonArea, ringOf, type Point } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
 import { fmtArea, lenMark } from '../../core/units';
@@ -14,6 +14,7 @@ import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { cornerGrips } from '../corner-grips-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
+import { marksPicture } from './marks';
 import { changeFlood, FLOOD_PSET, placeFloodArea, readFloods, removeFloods, type Flood } from './supply';
 
 const [waterIcon] = iconNames('ripple');
@@ -32,21 +33,11 @@ export const floodsHere = (kit: () => DrawKit) =>
     [],
   );
 
-export function floodPicture(kit: () => DrawKit, floods: () => readonly FloodPart[], shown: () => boolean): DrawExtension {
-  return {
-    tools: [],
-    ownKeys(keys, keyBase) {
-      for (const { id } of floods()) keys.add(keyBase + id);
-    },
-    scene(scene) {
-      if (!(shown() || kit().S.tool === 'flood') || kit().S.kind !== 'plan') return;
-      for (const { id, area, level, name } of floods()) {
-        const ring = [area.flatMap((p, i) => [...p, ...area[(i + 1) % area.length]])];
-        scene.symbols.push({ key: kit().kb + id, ground: true, dashed: ring, pickLines: ring, pen: { w: 1.5, dash: 'dashed', color: 'layer-blue' }, texts: [{ at: centroidOf(area), text: `${name} ${lenMark(level, kit().units)}`, size: 250 }] });
-      }
-    },
-  };
-}
+export const floodPicture = (kit: () => DrawKit, floods: () => readonly FloodPart[], shown: () => boolean): DrawExtension =>
+  marksPicture(kit, 'flood', floods, shown, ({ area, level, name }) => {
+    const ring = [ringOf(area)];
+    return { dashed: ring, pickLines: ring, pen: { w: 1.5, dash: 'dashed', color: 'layer-blue' }, texts: [{ at: centroidOf(area), text: `${name} ${lenMark(level, kit().units)}`, size: 250 }] };
+  });
 
 export function floodTool(kit: () => DrawKit): DrawExtension {
   const { t } = kit();

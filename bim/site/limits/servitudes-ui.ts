@@ -1,6 +1,6 @@
 /// Servitudes in the plan: the tool that draws them, their picture and grips, their rows in the properties.
 
-import { centroidOf, mix, polygonArea, type Polygon } from '../../../base/plane';
+import { centroidOf, mix, polygonArea, ringOf, type Polygon } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { SectionContent } from '../../core/state';
 import { fmtArea } from '../../core/units';
@@ -15,6 +15,7 @@ import type { ModelWriter } from '../../write/writer';
 import { cornerGrips } from '../corner-grips-ui';
 import { lineTool } from '../line-tool-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
+import { marksPicture } from './marks';
 import { LINE_PSET } from './plot';
 import { changeServitude, placeServitude, readServitudes, removeServitudes, SERVITUDE, SERVITUDE_KINDS, stripAlong, type Servitude, type ServitudeChange, type ServitudeKind } from './servitudes';
 
@@ -35,27 +36,15 @@ export const servitudesHere = (kit: () => DrawKit) =>
     [],
   );
 
-const ring = (poly: Polygon) => poly.flatMap((p, i) => [...p, ...poly[(i + 1) % poly.length]]);
-
-export function servitudePicture(kit: () => DrawKit, servitudes: () => readonly Servitude[], shown: () => boolean): DrawExtension {
-  return {
-    tools: [],
-    ownKeys(keys, keyBase) {
-      for (const { id } of servitudes()) keys.add(keyBase + id);
-    },
-    scene(scene) {
-      if (!(shown() || kit().S.tool === 'servitude') || kit().S.kind !== 'plan') return;
-      for (const { id, poly, points, shape, name, reference } of servitudes()) {
-        const outline = [ring(poly)];
-        const at = Math.floor((points.length - 1) / 2);
-        scene.symbols.push({
-          key: kit().kb + id, ground: true, dashed: outline, pickLines: outline, pen: { w: 1.5, dash: 'dotted', color: 'layer-ochre' },
-          texts: [{ at: shape === 'area' ? centroidOf(poly) : mix(points[at], points[at + 1], 0.5), text: [name, reference].filter(Boolean).join(', '), size: 250 }],
-        });
-      }
-    },
-  };
-}
+export const servitudePicture = (kit: () => DrawKit, servitudes: () => readonly Servitude[], shown: () => boolean): DrawExtension =>
+  marksPicture(kit, 'servitude', servitudes, shown, ({ poly, points, shape, name, reference }) => {
+    const outline = [ringOf(poly)];
+    const at = Math.floor((points.length - 1) / 2);
+    return {
+      dashed: outline, pickLines: outline, pen: { w: 1.5, dash: 'dotted', color: 'layer-ochre' },
+      texts: [{ at: shape === 'area' ? centroidOf(poly) : mix(points[at], points[at + 1], 0.5), text: [name, reference].filter(Boolean).join(', '), size: 250 }],
+    };
+  });
 
 const kinds = ({ t }: DrawKit) => SERVITUDE_KINDS.map((kind) => [kind, t(`servitude.${kind}`)] as const);
 

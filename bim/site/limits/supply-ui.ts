@@ -10,6 +10,7 @@ import { reading } from '../../plan/tools/reading-ui';
 import { rowsOf } from '../../plan/tools/rows-ui';
 import { spotTool } from '../../plan/tools/spot-tool-ui';
 import { toWorld } from '../terrain/ground-tools-ui';
+import { marksPicture } from './marks';
 import { addUtility, changeUtility, readUtilities, removeUtilities, UTILITY_KINDS, UTILITY_PSET, UTILITY_UNITS, type Utility, type UtilityChange, type UtilityKind } from './supply';
 
 const [plugIcon] = iconNames('plug-connected');
@@ -29,27 +30,17 @@ export const utilitiesHere = (kit: () => DrawKit) =>
 
 const words = ({ name, capacity, unit }: Utility) => [name, capacity ? `${Math.round(capacity * 100) / 100} ${unit}` : ''].filter(Boolean).join(' ');
 
-export function utilityPicture(kit: () => DrawKit, utilities: () => readonly Utility[], shown: () => boolean): DrawExtension {
-  return {
-    tools: [],
-    ownKeys(keys, keyBase) {
-      for (const { id } of utilities()) keys.add(keyBase + id);
-    },
-    scene(scene) {
-      if (!(shown() || kit().S.tool === 'utility') || kit().S.kind !== 'plan') return;
-      for (const each of utilities()) {
-        if (!each.at) continue;
-        const [x, y] = each.at;
-        const cross = [[x - RADIUS, y, x + RADIUS, y, x, y - RADIUS, x, y + RADIUS]];
-        const text = words(each);
-        scene.symbols.push({
-          key: kit().kb + each.id, ground: true, lines: cross, pickLines: cross, arcs: [{ c: [x, y], r: RADIUS, a0: 0, a1: 2 * Math.PI }], color: 'layer-blue',
-          texts: [{ at: [x + 1.4 * RADIUS + text.length * 75, y], text, size: 250 }],
-        });
-      }
-    },
-  };
-}
+export const utilityPicture = (kit: () => DrawKit, utilities: () => readonly Utility[], shown: () => boolean): DrawExtension =>
+  marksPicture(kit, 'utility', utilities, shown, (each) => {
+    if (!each.at) return null;
+    const [x, y] = each.at;
+    const cross = [[x - RADIUS, y, x + RADIUS, y, x, y - RADIUS, x, y + RADIUS]];
+    const text = words(each);
+    return {
+      lines: cross, pickLines: cross, arcs: [{ c: [x, y], r: RADIUS, a0: 0, a1: 2 * Math.PI }], color: 'layer-blue',
+      texts: [{ at: [x + 1.4 * RADIUS + text.length * 75, y], text, size: 250 }],
+    };
+  });
 
 const choices = (units: readonly string[]) => units.map((each) => [each, each] as const);
 const kinds = ({ t }: DrawKit) => UTILITY_KINDS.map((kind) => [kind, t(`utility.${kind}`)] as const);

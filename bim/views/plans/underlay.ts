@@ -1,6 +1,7 @@
 /// Another view drawn pale under a plan: the plan or ceiling plan of a level, or a callout, shifted and turned where it
 /// belongs elsewhere.
 
+import { ringOf } from '../../../base/plane';
 import type { PlanScene } from '../../plan/scene/scene';
 import type { Matrix } from '../../ifc/geometry/math';
 import { chords } from './crop-scene';
@@ -40,7 +41,7 @@ export function underlaySegments({ wallEdges, walls, cut, symbols }: Pick<PlanSc
     }
   };
   if (wallEdges.length) add(wallEdges);
-  else for (const { pieces } of walls) for (const piece of pieces) add(piece.flatMap((p, i) => [...p, ...piece[(i + 1) % piece.length]]));
+  else for (const { pieces } of walls) for (const piece of pieces) add(ringOf(piece));
   for (const { segs } of cut) add(segs);
   for (const { lines = [], thin = [], arcs = [] } of symbols) for (const segs of [...lines, ...thin, ...arcs.map(chords)]) add(segs);
   return out;

@@ -2,7 +2,7 @@
 /// other tools of them.
 
 import type { Dispose } from '../../../base/dispose';
-import { distance } from '../../../base/plane';
+import { distance, ringOf } from '../../../base/plane';
 import { iconNames } from '../../../shell/icons/icon';
 import type { HalvynContext, ModelEntry } from '../../core/state';
 import type { Level } from '../../model/levels';
@@ -70,7 +70,7 @@ export function wallsInPlan(app: HalvynContext, kit: () => DrawKit): { extension
       } else if (wall.baseOffset >= cut && range.kind !== 'rcp') {
         // what hangs overhead shows dashed, since it catches the pointer too
         const outline = pictured.outlines.get(wall.guid);
-        if (outline) scene.above.push({ key: kb + wall.id, segs: outline.flatMap((p, i) => [...p, ...outline[(i + 1) % outline.length]]) });
+        if (outline) scene.above.push({ key: kb + wall.id, segs: ringOf(outline) });
       }
     }
     if (S.dims) scene.dims.push(...wallDimensions(walls, S.wallFrom, units));
